@@ -1,0 +1,32 @@
+// Bases of the parts that play or run other parts.
+#pragma once
+
+#include "engine/core/N4Patch.h"
+
+namespace Zov::N4 {
+
+// A part that neither makes nor changes sound.
+class N4Part : public kxDSP {
+public:
+    using kxDSP::kxDSP;
+    void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
+};
+
+// A part with children: what it passes to N4MidiPart::midiIn reaches them at once, at the running sample position.
+class N4MidiPart : public kxDSP {
+public:
+    N4MidiPart(kxDSP* owner, kxStreamInfo* stream);
+
+    bool midiIn(MidiEvent& event) override;  // the part's output: to every child; false before it has joined a patch
+    void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;  // the children
+    bool setData(int key, const void* bytes, int length) override;  // subclasses pass on what they don't know
+
+protected:
+    // This part's entry, its children behind it; null before it has joined a patch. Audio thread.
+    const PartEntry* entry() const { return entry_; }
+
+private:
+    Relaxed<const PartEntry*> entry_ = nullptr;
+};
+
+}  // namespace Zov::N4

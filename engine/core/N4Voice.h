@@ -1,0 +1,122 @@
+// Voices: every instrument of an instance draws on one pool, which takes the least important voice when it is empty.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "framework/realtime.h"
+
+namespace Zov::N4 {
+
+class N4VoicePool;
+class N4VoiceUser;
+
+// Head of every instrument's voice. All of it belongs to the audio thread.
+struct N4Voice {
+    enum State : int { Stopped = 0, Released = 1, HeldByPedal = 2, HeldBySostenuto = 3, KeyDown = 4 };
+
+    virtual ~N4Voice() = default;
+
+    int note = 0;
+    int state = Stopped;
+    float score = 0;          // the lowest is taken first; the instrument rewrites it after rendering
+    float priority = 0;       // of the instrument, to be part of the score
+    N4Voice* next = nullptr;  // in the instrument's list, newest first
+    N4VoiceUser* user = nullptr;
+
+private:
+    friend class N4VoicePool;
+    N4Voice* nextInPool_ = nullptr;
+};
+
+// Process-wide, set before the first instance.
+struct N4VoiceManager {
+    static int voiceCount;  // of each instance; 10 unless set
+};
+
+// How many voices an instance plays at once. The voices themselves are made by their instruments, each in its own type.
+class N4VoicePool {
+public:
+    N4VoicePool() : size_(N4VoiceManager::voiceCount) {}
+    int size() const { return size_; }
+    int activeCount() const { return active_; }
+    void setVoiceLimit(int limit) { limit_ = limit; }  // sounding voices, 0 for no limit; any thread
+
+private:
+    friend class N4VoiceUser;
+    bool makeRoom();  // frees a place by taking the voice of lowest score from its instrument
+    void enter(N4Voice* voice);
+    void leave(N4Voice* voice);
+    void enforceLimit();
+
+    const int size_;
+    int active_ = 0;
+    Relaxed<int> limit_ = 0;
+    N4Voice* newest_ = nullptr;
+};
+
+// What an instrument plays its voices with; see N4Voices.
+class N4VoiceUser {
+public:
+    explicit N4VoiceUser(N4VoicePool* pool) : pool_(pool) {}
+    virtual ~N4VoiceUser();
+    N4VoiceUser(const N4VoiceUser&) = delete;
+    N4VoiceUser& operator=(const N4VoiceUser&) = delete;
+
+    // The pool takes a voice away at once.
+    virtual void detachVoice(N4Voice* voice);
+    // The voice is one too many: frees it at once; instruments override this with a short fade.
+    virtual void resetVoice(N4Voice* voice);
+    void freeAllVoices();
+    void freeVoice(N4Voice* voice);                       // also unlinks it
+    void setMaxVoices(int count) { maxVoices_ = count; }  // 0 for no limit; any thread
+    void setPriority(float priority) { priority_ = priority; }
+
+    N4Voice* newestVoice() const { return newest_; }
+    int voiceCount() const { return count_; }
+
+protected:
+    N4Voice* allocateVoice();  // key down, score 999999.9; null when the pool has none to give
+    void addVoice(std::unique_ptr<N4Voice> voice);
+
+private:
+    void unlink(N4Voice* voice);
+
+    N4VoicePool* pool_;
+    std::vector<std::unique_ptr<N4Voice>> voices_;  // as many as the pool may play
+    std::vector<N4Voice*> idle_;
+    N4Voice* newest_ = nullptr;
+    int count_ = 0;
+    Relaxed<int> maxVoices_ = 0;
+    Relaxed<float> priority_ = 0.0f;
+};
+
+// The mix-in of an instrument whose notes are Voices, a type that derives from N4Voice.
+template <typename Voice>
+class N4Voices : public N4VoiceUser {
+public:
+    template <typename... Arguments>
+    explicit N4Voices(N4VoicePool* pool, Arguments&&... arguments) : N4VoiceUser(pool) {
+        for (int i = 0; pool && i < pool->size(); ++i) addVoice(std::make_unique<Voice>(arguments...));
+    }
+    Voice* allocateVoice() { return static_cast<Voice*>(N4VoiceUser::allocateVoice()); }
+
+    // Newest first; the voice may be freed by the call.
+    template <typename Visit>
+    void forEachVoice(Visit visit) {
+        for (N4Voice* voice = newestVoice(); voice;) {
+            N4Voice* next = voice->next;
+            visit(*static_cast<Voice*>(voice));
+            voice = next;
+        }
+    }
+    // Calls sounds(voice) for each and frees those that answer false.
+    template <typename Render>
+    void renderVoices(Render sounds) {
+        forEachVoice([&](Voice& voice) {
+            if (!sounds(voice)) freeVoice(&voice);
+        });
+    }
+};
+
+}  // namespace Zov::N4

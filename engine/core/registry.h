@@ -1,0 +1,40 @@
+// The process-wide list of module types that a patch may name.
+#pragma once
+
+#include <deque>
+#include <string>
+#include <string_view>
+
+#include "framework/kxDSP.h"
+
+namespace Zov::N4 {
+
+// How a patch treats a module.
+enum ModuleKind : int {
+    GroupModule = 0,       // runs its own children; hears notes whatever is soloed
+    MidiModule = 1,        // runs its own children and plays them
+    InstrumentModule = 2,  // turns notes into sound
+    MidiEffectModule = 3,  // processes sound, directed by notes
+    EffectModule = 4,
+};
+
+// The owner is the patch, or the module that embeds the new one. A creator returns a complete module with its
+// parameter table bound; when it throws nothing of the module remains.
+using ModuleCreator = kxDSP* (*)(kxDSP* owner, kxStreamInfo* stream);
+
+struct ModuleType {
+    std::string name;
+    ModuleCreator create;
+    int kind;
+};
+
+// The first entry of a name stays. Before any instance exists, or from one thread at a time.
+void addModuleCreator(std::string_view name, ModuleCreator create, int kind);
+const ModuleType* findModuleType(std::string_view name);  // exact; null when there is none
+const std::deque<ModuleType>& moduleTypes();
+
+// Enters the engine's own modules; called once, before the first look-up. Set by the plug-in's init object and by
+// tests.
+extern void (*registerModules)();
+
+}  // namespace Zov::N4
