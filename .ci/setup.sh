@@ -41,7 +41,7 @@ build() {
     if [ ! -f "$folder/build.ninja" ]; then
         installMissing $(sed 's/#.*//' .ci/packages)
         say "Configuring $folder"
-        cmake -G Ninja -B "$folder" "$@"
+        cmake --log-level=NOTICE -G Ninja -B "$folder" "$@"
     fi
     say "Building $folder"
     cmake --build "$folder" --target "$target" -j "$jobs"

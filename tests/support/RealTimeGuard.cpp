@@ -14,7 +14,9 @@
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #define SANITIZED
-#include <sanitizer/allocator_interface.h>
+// From the sanitizers' allocator_interface.h, which Debian's compiler lacks.
+extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*allocated)(const volatile void*, size_t),
+                                                         void (*freed)(const volatile void*));
 #endif
 
 namespace {

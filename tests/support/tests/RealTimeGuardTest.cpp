@@ -2,11 +2,13 @@
 
 #include <gtest/gtest-spi.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -63,4 +65,20 @@ TEST(RealTimeGuard, LetsRealTimeCodePass) {
                   if (mutex.try_lock()) mutex.unlock();
               }),
               "");
+}
+
+TEST(RealTimeGuard, LeavesOtherThreadsAlone) {
+    std::atomic<int> step = 0;
+    std::vector<float> buffer;
+    std::thread other([&] {
+        while (step != 1) std::this_thread::yield();
+        buffer.resize(1000);
+        step = 2;
+    });
+    EXPECT_EQ(failureOf([&] {
+                  step = 1;
+                  while (step != 2) std::this_thread::yield();
+              }),
+              "");
+    other.join();
 }
