@@ -19,7 +19,7 @@ public:
     std::int64_t position() const override { return file_.pos(); }
     bool seek(std::int64_t offset) override { return file_.seek(offset); }
     std::int64_t read(void* buffer, std::int64_t length) override {
-        const std::int64_t rest = std::min(length, size_ - file_.pos());
+        const std::int64_t rest = std::min<std::int64_t>(length, size_ - file_.pos());
         return rest > 0 ? std::max<std::int64_t>(file_.read(static_cast<char*>(buffer), rest), 0) : 0;
     }
     bool write(const void* data, std::int64_t length) override {

@@ -66,7 +66,7 @@ void kxDSP::setParameter(int index, float value) {
 }
 
 float kxDSP::getParameter(int index) {
-    return index >= 0 && index < total_ ? values_[index] : 0.0f;
+    return index >= 0 && index < total_ ? static_cast<float>(values_[index]) : 0;
 }
 
 const ParameterRecord* kxDSP::getParameterInfo(int index) {

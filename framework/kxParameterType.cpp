@@ -75,10 +75,12 @@ float kxParameterTypeInt::valueFromText(const std::string& text, float current) 
 
 void kxParameterTypeString::setValueNames(const std::string& names) {
     names_.clear();
-    for (std::size_t start = 0, end; start != names.npos + 1; start = end + 1) {
-        end = names.find('|', start);
-        names_.push_back(names.substr(start, end - start));
-    }
+    std::size_t start = 0, bar;
+    do {
+        bar = names.find('|', start);
+        names_.push_back(names.substr(start, bar - start));
+        start = bar + 1;
+    } while (bar != names.npos);
     steps_ = static_cast<int>(names_.size()) - 1;
     ++listStamp_;
 }
