@@ -1,4 +1,4 @@
-# Settings that every room shares, and the two functions that rooms and their tests are declared with.
+# Settings that every room shares, and the functions that rooms, tests and fuzz targets are declared with.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -15,23 +15,35 @@ set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
 add_compile_options(-Wall -Wextra -Werror -ffp-contract=off -fvisibility=hidden)
 
-set(SANITIZE "" CACHE STRING "Sanitizers to build with: address,undefined or thread")
+set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)
-    add_compile_options(-fsanitize=${SANITIZE} -fno-omit-frame-pointer)
+    add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 
+# Paths are kept relative to the repository, so that all its work trees share what ccache holds.
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=)
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros
+        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${CCACHE})
 endif()
 
 find_package(Qt5 5.15 REQUIRED COMPONENTS Core Gui Widgets Xml)
 find_package(Boost REQUIRED)
+find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
+include(GoogleTest)
+
+# Qt for a target: moc, uic, rcc, and the widgets' headers compiled once.
+function(zelk_use_qt name)
+    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
+    target_link_libraries(${name} PUBLIC Qt5::Widgets)
+    target_precompile_headers(${name} PRIVATE <QtWidgets>)
+endfunction()
 
 # zelk_library(NAME [QT] [SOURCES extra...] [DEPENDS targets...])
-# One room: every source file of the calling folder. QT turns on moc, uic and rcc.
+# One room: every source file of the calling folder.
 function(zelk_library name)
     cmake_parse_arguments(ARG "QT" "" "SOURCES;DEPENDS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h *.ui *.qrc)
@@ -40,19 +52,43 @@ function(zelk_library name)
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PUBLIC ${ARG_DEPENDS} Threads::Threads)
     if(ARG_QT)
-        set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
+        zelk_use_qt(${name})
     endif()
+    set_property(GLOBAL APPEND PROPERTY ZELK_ROOMS ${name})
 endfunction()
 
-# zelk_tests(NAME [DEPENDS targets...])
-# One test program from every source file of the calling folder.
+# zelk_tests(NAME [QT] [SOURCES extra...] [DEPENDS targets...])
+# One test program from every source file of the calling folder. Its tests run from the repository's root.
 function(zelk_tests name)
-    cmake_parse_arguments(ARG "QT" "" "SOURCES;DEPENDS;LABELS" ${ARGN})
+    cmake_parse_arguments(ARG "QT" "" "SOURCES;DEPENDS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
     add_executable(${name} ${sources} ${ARG_SOURCES})
-    target_link_libraries(${name} PRIVATE ${ARG_DEPENDS} test_support GTest::gtest)
+    target_link_libraries(${name} PRIVATE ${ARG_DEPENDS} test_support)
     if(ARG_QT)
-        set_target_properties(${name} PROPERTIES AUTOMOC ON)
+        zelk_use_qt(${name})
     endif()
-    gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60)
+    set(chosen "*")
+    if(SANITIZE STREQUAL thread)
+        set(chosen "*Threads*")
+    endif()
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
+    gtest_discover_tests(${name} TEST_PREFIX ${folder}/ TEST_FILTER ${chosen}
+        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_TIMEOUT 60)
+endfunction()
+
+# zelk_fuzz(NAME [DEPENDS targets...])
+# The fuzz target fuzz/NAME.cpp with its stored inputs in fuzz/NAME/. ./fuzz runs it under libFuzzer;
+# everywhere else it is a test that replays the inputs, whole and damaged.
+function(zelk_fuzz name)
+    cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})
+    add_executable(fuzz_${name} fuzz/${name}.cpp)
+    target_link_libraries(fuzz_${name} PRIVATE ${ARG_DEPENDS})
+    if(SANITIZE MATCHES fuzzer)
+        target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+    else()
+        target_link_libraries(fuzz_${name} PRIVATE fuzz_replay)
+        if(NOT SANITIZE STREQUAL thread)
+            add_test(NAME fuzz/${name} COMMAND fuzz_${name} ${CMAKE_CURRENT_SOURCE_DIR}/fuzz/${name})
+        endif()
+    endif()
 endfunction()

@@ -1,0 +1,48 @@
+# Shared by the commands of the repository: their --help, missing packages, configuring and building.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+jobs=${JOBS:-$(nproc)}
+
+say() { echo "== $*"; }
+
+fail() {
+    echo "$*" >&2
+    exit 1
+}
+
+# The comment at the top of a command is its help.
+help() { sed -n '3,/^$/s/^# \{0,1\}//p' "$0"; }
+
+# installMissing PACKAGE...
+installMissing() {
+    command -v dpkg-query >/dev/null || return 0 # not Debian: CMake says what it misses
+    local missing
+    missing=$(comm -23 <(printf '%s\n' "$@" | sort -u) \
+        <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort -u))
+    [ -n "$missing" ] || return 0
+
+    say "Installing" $missing
+    local root=()
+    if [ "$(id -u)" != 0 ]; then
+        command -v sudo >/dev/null || fail "Only root can install packages and there is no sudo. As root, run:
+    apt-get install" $missing
+        root=(sudo)
+    fi
+    export DEBIAN_FRONTEND=noninteractive
+    "${root[@]}" apt-get update -q &&
+        "${root[@]}" apt-get install -q -y --no-install-recommends -o DPkg::Lock::Timeout=600 $missing ||
+        fail "These packages could not be installed:" $missing
+}
+
+# build FOLDER TARGET [CMAKE-OPTION...]: configures build/FOLDER the first time, then builds the target.
+build() {
+    local folder=build/$1 target=$2
+    shift 2
+    if [ ! -f "$folder/build.ninja" ]; then
+        installMissing $(sed 's/#.*//' .ci/packages)
+        say "Configuring $folder"
+        cmake --log-level=NOTICE -G Ninja -B "$folder" "$@"
+    fi
+    say "Building $folder"
+    cmake --build "$folder" --target "$target" -j "$jobs"
+}
