@@ -37,7 +37,6 @@ class kxParameterTypeInt : public kxParameterType {
 public:
     kxParameterTypeInt(int first, int steps, const char* format = "%d", const char* unit = "")
         : kxParameterType(first, steps, format, unit) {}
-    std::string getValueText(float x) const override;
     float valueFromText(const std::string& text, float current) const override;
 };
 
@@ -160,6 +159,7 @@ public:
     kxParameterTypedB(float min, float max, const char* format = "%.1f", const char* unit = "dB")
         : kxParameterTypeFloat(min, max, format, unit) {}
     std::string getValueText(float x) const override;
+    float valueFromText(const std::string& text, float current) const override;
     float valueFromdB(float dB) const { return static_cast<float>(inverse(dB)); }
 
 protected:

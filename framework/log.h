@@ -36,6 +36,7 @@ public:
 
     static LoggerRegistry* installed();
     OutputStream* stream(int code);  // made on first use; null when nobody listens
+    void renewStreams();             // makes every stream known so far anew, in the way of this registry
 
 protected:
     virtual std::unique_ptr<OutputStream> createStream(int) { return nullptr; }
@@ -57,7 +58,7 @@ enum : int { Always = 0, Objects = 1, PatchState = 4, Content = 32, Sequencers =
 }
 void setDebugLevel(int mask);
 
-// Prints "[N4] text" when the mask is 0 or shares a bit with the level. From the audio thread the line waits in a ring
-// until flushDebugPrints() is called on another.
+// Prints "[N4] text" when the mask is 0 or shares a bit with the level. Inside a RenderScope the line waits until
+// flushDebugPrints() is called on another thread; when too many wait, it is dropped.
 void debugPrint(int mask, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void flushDebugPrints();

@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <memory>
-#include <thread>
 
 class kxDSP;
 struct ParameterRecord;
@@ -56,16 +55,18 @@ public:
     kxDSPProxy& operator=(const kxDSPProxy&) = delete;
 
     kxDSP* target() const { return target_.load(); }
-    void setTarget(kxDSP* target);  // detaches from the old one
-    void setListener(kxObserver* listener) { listener_ = listener; }
+    void setTarget(kxDSP* target);                                    // detaches from the old one
+    void setListener(kxObserver* listener) { listener_ = listener; }  // while detached
     void attach();
     void detach();
     const ParameterRecord* getParameterInfo(int index) const;  // mute and solo too
 
     void notify(kxDSP* node, int kind, int index, float value, const void* data = nullptr, int extra = 0) override;
     void poll() override;
+    bool takesValuesOffThread() const override { return listener_ && listener_->takesValuesOffThread(); }
 
 private:
+    friend class N4ObserverChain;
     std::atomic<kxDSP*> target_;
     kxObserver* listener_;
     bool attached_ = false;

@@ -124,6 +124,20 @@ private:
     std::vector<std::unique_ptr<T>> retired_;
 };
 
+// Stands at the top of every call in which the host's audio thread enters the engine: numbers too small to hear count
+// as 0 from there on, and debug lines wait for another thread. May be nested.
+class RenderScope {
+public:
+    RenderScope();
+    ~RenderScope();
+    RenderScope(const RenderScope&) = delete;
+    RenderScope& operator=(const RenderScope&) = delete;
+    static bool active();  // on this thread
+
+private:
+    unsigned floatingPointMode_;
+};
+
 // 0..32767, the same sequence in every run; any thread, no lock.
 int engineRand();
 // Half-normal draw in 0..1.

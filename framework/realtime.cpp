@@ -1,0 +1,64 @@
+#include "framework/realtime.h"
+
+#ifdef __SSE__
+#include <xmmintrin.h>
+#endif
+
+#include <cmath>
+
+namespace {
+
+thread_local int renderDepth = 0;
+
+#ifdef __SSE__
+unsigned floatingPointMode() {
+    return _mm_getcsr();
+}
+void setFloatingPointMode(unsigned mode) {
+    _mm_setcsr(mode);
+}
+constexpr unsigned flushDenormals = 0x8040;  // results and operands
+#else
+unsigned floatingPointMode() {
+    return 0;
+}
+void setFloatingPointMode(unsigned) {}
+constexpr unsigned flushDenormals = 0;
+#endif
+
+}  // namespace
+
+RenderScope::RenderScope() : floatingPointMode_(floatingPointMode()) {
+    setFloatingPointMode(floatingPointMode_ | flushDenormals);
+    ++renderDepth;
+}
+
+RenderScope::~RenderScope() {
+    --renderDepth;
+    setFloatingPointMode(floatingPointMode_);
+}
+
+bool RenderScope::active() {
+    return renderDepth > 0;
+}
+
+int engineRand() {
+    // A counter, well mixed: threads share one sequence without waiting for each other.
+    static std::atomic<std::uint32_t> counter{1};
+    std::uint32_t x = counter.fetch_add(0x9E3779B9u, std::memory_order_relaxed);
+    x = (x ^ x >> 16) * 0x85EBCA6Bu;
+    x = (x ^ x >> 13) * 0xC2B2AE35u;
+    return static_cast<int>((x ^ x >> 16) >> 17);
+}
+
+float gaussianRandom() {
+    const auto draw = [] { return engineRand() / 32767.0; };
+    double x, s;
+    do {  // s is never 0: 32767 is odd
+        const double y = draw() * 2 - 1;
+        x = draw() * 2 - 1;
+        s = x * x + y * y;
+    } while (s >= 1);
+    const double value = std::abs(x * std::sqrt(-2 * std::log(s) / s) * 0.6);
+    return static_cast<float>(value > 1 ? draw() : value);
+}
