@@ -1,7 +1,5 @@
 #include "platform/os/system.h"
 
-#include <dlfcn.h>
-
 #include <cstdlib>
 #include <fstream>
 
@@ -48,18 +46,6 @@ std::string shellFolder(ShellFolder folder) {
         case ShellFolder::CommonDocuments: break;
     }
     return "";
-}
-
-void* openLibrary(const std::string& path) {
-    return dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-}
-
-void* librarySymbol(void* library, const char* name) {
-    return dlsym(library, name);
-}
-
-void closeLibrary(void* library) {
-    if (library) dlclose(library);
 }
 
 }  // namespace Os
