@@ -12,19 +12,19 @@ public:
 
     // Fifteen four-byte values, as players address them.
     struct Slice {
-        float beat;             // position in beats, negative when only the frame is known
-        std::int32_t boundary;  // zero crossing just before the onset: where playing starts
-        std::int32_t onset;     // frame
-        float attack;           // strength, comparable within one sample
-        std::int32_t unused[10];
-        std::uint32_t flags;  // Low, Mid or neither: high
+        float beat = -1;            // position in beats, negative when only the frame is known
+        std::int32_t boundary = 0;  // zero crossing just before the onset: where playing starts
+        std::int32_t onset = 0;     // frame
+        float attack = 0;           // strength, comparable within one sample
+        std::int32_t unused[10] = {};
+        std::uint32_t flags = 0;  // Low, Mid or neither: high
     };
     enum Flags : std::uint32_t { Low = 1, Mid = 2 };
 
     explicit BeatAnalysis(const Sample& sample);
     BeatAnalysis(const float* mono, int frames, float rate, float knownTempo = 0);
-    // From slices that a loop file brings along; the last one closes the list.
-    BeatAnalysis(std::vector<Slice> slices, float tempo, float rate);
+    // With the slices that a loop file brings along, the last one closing the list.
+    BeatAnalysis(const Sample& sample, std::vector<Slice> known);
 
     float tempo;                // beats per minute, always above 0
     std::vector<Slice> slices;  // at least one, from frame 0, and a last record at the end of the sample
@@ -36,6 +36,9 @@ public:
     // fades of fadeFrames.
     static float findSliceStart(const float* mono, int frames, float rate, int start, int& turn, int fadeFrames);
     static float findSliceStart(const Sample& sample, int start, int& turn, int fadeFrames);
+
+private:
+    void setTempo(float known, float rate);
 };
 static_assert(sizeof(BeatAnalysis::Slice) == 15 * 4);
 

@@ -18,7 +18,7 @@ public:
 
     explicit PitchAnalysis(const Sample& sample);
     PitchAnalysis(const float* mono, int frames, float rate);
-    PitchAnalysis(std::vector<Entry> stored, int frames, float rate);  // see valid()
+    explicit PitchAnalysis(std::vector<Entry> stored);  // see valid()
 
     // Whether stored entries fit a sample of this length and keep the promises above.
     static bool valid(std::span<const Entry> entries, int frames, float rate);

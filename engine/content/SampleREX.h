@@ -1,4 +1,4 @@
-// Loop files (.rex, .rx2, .rcy), decoded by a library of their maker's that is looked up at run time.
+// Loop files (.rex, .rx2, .rcy), decoded by a library that is looked up at run time.
 #pragma once
 
 #include "engine/content/Sample.h"
@@ -7,9 +7,11 @@ namespace Zov::N4 {
 
 class SampleREX {
 public:
-    // Null without the library or when it refuses the file. The sample carries its tempo and beat analysis.
+    // Whether the library is installed. It stays loaded from now on.
+    static bool available();
+    // Null without the library or when it refuses the file. The sample comes with its tempo and beat analysis.
     static std::unique_ptr<Sample> read(N4File& file, const std::string& path);
-    // Importers give the use of their load back with this.
+    // Lets the library go as soon as no file is being read. Importers call it after each load.
     static void unloadLibrary();
 };
 

@@ -25,9 +25,7 @@ public:
     float map(const WarpMap& curve, double frame);
 
 private:
-    const WarpMap* curve_ = nullptr;
     int index_ = 0;
-    float slope_ = 0;
 };
 
 }  // namespace Zov::N4

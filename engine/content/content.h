@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "framework/realtime.h"
+
 namespace Zov::N4 {
 
 class N4ContentItem;
@@ -20,7 +22,7 @@ class Sample;
 struct Zone {
     Sample* sample = nullptr;
     std::int32_t rootKey = 0;  // 0: none told, take 60
-    float fineTune = 0;        // semitones, added to the played pitch; the sample's own is already in it
+    float fineTune = 0;        // semitones, added to the played pitch; nothing of the sample's own comes on top
     float gain = 1;
 };
 
@@ -51,7 +53,8 @@ public:
     Store(const Store&) = delete;
     Store& operator=(const Store&) = delete;
 
-    // A loaded item found under the old path is found under the new one from now on.
+    // A loaded item found under the old path is found under the new one from now on. Editor's thread, which alone reads
+    // the paths of registered items.
     bool rename(const char* oldPath, const char* newPath);
 
     // Called on the loading thread when an item loaded for an audition is asked for in earnest.
@@ -64,6 +67,7 @@ private:
     friend void sweep(Store*);
 
     Ref<N4ContentItem> find(const std::string& path, bool audition);
+    Ref<N4ContentItem> add(Ref<N4ContentItem> item);
 
     std::mutex mutex_;  // guards the list, and that no item is found while it is being freed
     std::vector<N4ContentItem*> items_;
@@ -121,9 +125,9 @@ private:
 
     const content::Kind kind_;
     std::string path_;
-    bool audition_ = false;
+    Relaxed<bool> audition_ = false;
     mutable std::atomic<int> count_{1};
-    std::atomic<content::Store*> store_{nullptr};
+    content::Store* store_ = nullptr;
 };
 
 // What Kind::tuning holds. Step 0 is the root.

@@ -25,4 +25,11 @@ enum class ShellFolder {
 // Windows: SHGetFolderPath with the CSIDL of the same name.
 std::string shellFolder(ShellFolder folder);
 
+// A shared library by its full path; null when it can't be loaded.
+// Windows: LoadLibraryEx, GetProcAddress, FreeLibrary; ".dll".
+void* openLibrary(const std::string& path);
+void* librarySymbol(void* library, const char* name);  // null when there is none
+void closeLibrary(void* library);
+inline constexpr char libraryEnding[] = ".so";
+
 }  // namespace Os

@@ -1,5 +1,7 @@
 #include "platform/os/system.h"
 
+#include <dlfcn.h>
+
 #include <cstdlib>
 #include <fstream>
 
@@ -46,6 +48,18 @@ std::string shellFolder(ShellFolder folder) {
         case ShellFolder::CommonDocuments: break;
     }
     return "";
+}
+
+void* openLibrary(const std::string& path) {
+    return dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+}
+
+void* librarySymbol(void* library, const char* name) {
+    return dlsym(library, name);
+}
+
+void closeLibrary(void* library) {
+    if (library) dlclose(library);
 }
 
 }  // namespace Os

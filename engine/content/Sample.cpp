@@ -1,0 +1,103 @@
+#include "engine/content/Sample.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "engine/content/BeatAnalysis.h"
+#include "framework/text.h"
+
+namespace Zov::N4 {
+namespace {
+
+constexpr int guardFrames = 4;  // what interpolation may read behind the data
+
+std::size_t frameBytes(Sample::Format format, int channels) {
+    return static_cast<std::size_t>(format / 8) * channels;
+}
+
+}  // namespace
+
+Sample::Buffer Sample::allocate(Format format, int channels, std::int64_t frames) {
+    const std::size_t bytes = frames * frameBytes(format, channels), guard = guardFrames * frameBytes(format, channels);
+    // Not cleared as a whole: reading the file touches every page anyway.
+    Buffer data(std::malloc(bytes + guard), std::free);
+    if (data) std::memset(static_cast<char*>(data.get()) + bytes, 0, guard);
+    return data;
+}
+
+Sample::Sample(std::string path, Buffer data, Format format, int channels, int frames, float rate)
+    : N4ContentItem(content::Kind::sample, std::move(path)),
+      format(format),
+      channels(channels),
+      frames(frames),
+      rate(rate),
+      buffer_(std::move(data)),
+      zone_{this} {
+    data_ = buffer_.get();
+    size_ = frames * frameBytes(format, channels);
+}
+
+Sample::~Sample() {
+    for (Metadata* entry = metadata_; entry;) delete std::exchange(entry, entry->next);
+}
+
+void Sample::setPitch(int rootKey, float fineTune) {
+    zone_.rootKey = rootKey;
+    zone_.fineTune = fineTune;
+}
+
+void Sample::setLoop(std::int64_t start, std::int64_t end) {
+    const bool valid = 0 <= start && start < end && end <= frames;
+    loopEnd = valid ? static_cast<std::int32_t>(end) : 0;
+    loopLength = valid ? static_cast<std::int32_t>(end - start) : 0;
+}
+
+std::span<const float> Sample::slicePositions() const {
+    const auto* beats = static_cast<const BeatAnalysis*>(find(BeatAnalysis::tag));
+    return beats ? std::span(beats->positions) : std::span<const float>();
+}
+
+std::string Sample::describe() const {
+    std::string text = formatNumber("%d bit, ", bits) + formatNumber("%d channel, ", channels) +
+                       formatNumber("%d Hz, ", rate) + formatNumber("%.1f sec ", frames / rate) +
+                       formatNumber("(%d frames)", frames);
+    if (tempo > 0) text += formatNumber(", %.1f bpm", tempo);
+    return text;
+}
+
+Sample::Metadata* Sample::find(std::int32_t tag) const {
+    Metadata* entry = metadata_.load(std::memory_order_acquire);
+    while (entry && entry->tag != tag) entry = entry->next;
+    return entry;
+}
+
+Sample::Metadata* Sample::attach(std::unique_ptr<Metadata> made) {
+    made->next = metadata_.load(std::memory_order_acquire);
+    do {
+        for (Metadata* entry = made->next; entry; entry = entry->next)
+            if (entry->tag == made->tag) return entry;
+    } while (!metadata_.compare_exchange_weak(made->next, made.get(), std::memory_order_acq_rel));
+    return made.release();
+}
+
+std::vector<float> sumSampleBlocks(const void* data, int format, int channels, int frames) {
+    std::vector<float> sums(frames);
+    const auto sum = [&](const auto* value, float scale) {
+        for (float& out : sums) {
+            float total = 0;
+            for (int channel = 0; channel < channels; ++channel) total += *value++;
+            out = total * scale;
+        }
+    };
+    if (format == Sample::Int16)
+        sum(static_cast<const std::int16_t*>(data), 1 / 32768.f);
+    else
+        sum(static_cast<const float*>(data), 1);
+    return sums;
+}
+
+std::vector<float> sumSampleBlocks(const Sample& sample) {
+    return sumSampleBlocks(sample.data(), sample.format, sample.channels, sample.frames);
+}
+
+}  // namespace Zov::N4

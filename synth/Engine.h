@@ -1,0 +1,64 @@
+// The spectral synthesizer without any host around it: notes and parameter values in, sound out.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "framework/realtime.h"
+#include "synth/Voice.h"
+#include "synth/macros.h"
+
+namespace Zov::Spectral {
+
+// Any thread sets parameters and module kinds. Everything else belongs to the thread that renders.
+class Engine {
+public:
+    Engine();
+
+    void prepare(float sampleRate);  // while nothing renders
+
+    void setParameter(int parameter, float value);     // normalised, by root number
+    void setModule(int slot, const ModuleKind* kind);  // null empties the slot
+    void setUserTarget(int parameter) { userTarget_ = parameter; }
+
+    void noteOn(const NoteStart& note);
+    void noteOff(int note);
+    void controller(int number, int value);  // modulation wheel, expression, pedal, all notes off, all sound off
+    void touch(float value) { performance_.touch = value; }
+    void bend(float position);  // -1..1
+    void bendSemitones(float semitones) { performance_.bend = semitones; }
+
+    // Adds to both outputs. The beat is the song position at the first frame.
+    void render(float* left, float* right, int frames, double beat, double beatsPerFrame);
+
+    bool sounding() const;
+
+private:
+    Voice& takeVoice();
+    void releaseOrHold(Voice& voice);
+    void absorbChanges();
+    void applyBlended(int parameter);
+
+    Settings settings_;
+    std::array<float, ParameterCount> values_{};  // as set
+    MacroState macros_;
+    RtParked changes_{ParameterCount};
+    std::array<std::atomic<const ModuleKind*>, slotCount> kinds_{};
+    std::atomic<int> userTarget_{-1};
+
+    Performance performance_;
+    Spectrum spectrum_;
+    // More than notes can sound, so that a stolen one has time to fade.
+    static constexpr int voiceCount = 16;
+    std::array<Voice, voiceCount> voices_;
+    std::vector<float> memory_;
+    std::uint64_t notesPlayed_ = 0;
+    std::array<std::uint64_t, 128> heldSince_{};  // for each key its place in the order of notes, 0 when it is up
+    std::array<NoteStart, 128> lastStart_{};
+    float lastPitch_ = -1;
+    bool pedal_ = false;
+};
+
+}  // namespace Zov::Spectral

@@ -1,0 +1,69 @@
+// What the voices read: every parameter turned into seconds, hertz, factors and positions in lists.
+#pragma once
+
+#include "synth/Envelopes.h"
+#include "synth/Lfo.h"
+#include "synth/parameters.h"
+
+namespace Zov::Spectral {
+
+struct SlotSettings {
+    bool on = true;
+    float main = 0.5f, adjust[4] = {};
+    int source[3] = {};   // positions in the lists of envelopes, LFOs and controllers
+    float depth[3] = {};  // -1..1
+};
+
+struct WaveSettings {
+    float level = 1, shift = 0 /* semitones */, speed = 1, acceleration = 0, start = 0, end = 1;
+};
+
+struct Settings {
+    int polyphony = 8, partials = 256;
+    float glideSeconds = 0.02f;
+    int bendRange = 2, octave = 0, tuning = 0;
+    float tuneCents = 0;
+
+    int distortion = 0;  // position in the list
+    float distortionDepth = 0, distortionStart = 0, driftDepth = 0, driftSpeed = 0, driftStart = 0;
+    bool detunePartials = false;
+    int frequencySource[3] = {}, frequencyAim[3] = {};
+    float frequencyDepth[3] = {};
+
+    int pitchEnvelope = 0, pitchLfo = 0;
+    float pitchEnvelopeSemitones = 0, pitchLfoSemitones = 0;
+
+    AhdsrSettings envelopes[3];
+    float velocityToAttack[3] = {};
+    SlopeSettings slope;
+    LfoSettings lfos[3];
+
+    float subLevel[2] = {};
+    int phases = 0;  // 0 synced, 1 random, 2 running on
+    float phaseSpread = 1;
+
+    float noise = 0, noiseDamping = 0, noiseLevel = 1, noiseThreshold = 0, noiseLowCut = 0, noiseXMod = 0;
+    int noiseSource[3] = {};
+    float noiseDepth[3] = {};
+
+    SlotSettings slots[slotCount];
+
+    int waveBands = 1;  // position in the list
+    WaveSettings waves[2];
+    float waveDepth = 1, waveMorph = 0.5f, waveFundamental = 0.5f, waveSmooth = 0.25f, waveWidth = 1;
+    int waveStartMode = 0;
+    bool waveSides = false, waveFormant = false, waveFundamentalManual = false;
+    int waveSource[4] = {}, waveAim[4] = {};
+    float waveModDepth[4] = {};
+
+    bool eco = false;
+
+    // value is the normalised one after the macros; raw parameters outside the synth part change nothing.
+    void apply(int parameter, float value);
+
+private:
+    void applySlot(int slot, int offset, float value);
+    void applyLfo(int lfo, int offset, float value);
+};
+
+}  // namespace Zov::Spectral

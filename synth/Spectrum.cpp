@@ -1,0 +1,17 @@
+#include "synth/Spectrum.h"
+
+#include <cmath>
+
+namespace Zov::Spectral {
+
+HarmonicTable::HarmonicTable() {
+    for (int i = 0; i < PartialBank::capacity; ++i) {
+        number[i] = static_cast<float>(i + 1);
+        log2[i] = std::log2(number[i]);
+        inverse[i] = 1 / number[i];
+    }
+}
+
+const HarmonicTable harmonic;
+
+}  // namespace Zov::Spectral

@@ -1,0 +1,284 @@
+#include "synth/Voice.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "synth/clones.h"
+#include "synth/fastmath.h"
+#include "synth/frequencies.h"
+
+namespace Zov::Spectral {
+namespace {
+
+constexpr int runFrames = PartialBank::runFrames;
+constexpr float voiceGain = 0.22f;      // eight loud notes stay near full scale
+constexpr float controlGlide = 0.010f;  // seconds in which a turned knob takes effect
+
+// Partials fade out between these shares of the sample rate.
+constexpr float fadeStart = 0.4f, fadeEnd = 0.45f;
+
+// Cents of the twelve steps above the root in natural tuning.
+constexpr float naturalCents[12] = {0,      11.73f, 3.91f,  15.64f,  -13.69f, -1.96f,
+                                    -9.78f, 1.96f,  13.69f, -15.64f, 17.60f,  -11.73f};
+
+float tunedNote(const Settings& settings, int note) {
+    const float octaves = 12.0f * static_cast<float>(settings.octave);
+    const float tune = settings.tuneCents / 100;
+    const float natural = settings.tuning ? naturalCents[(note + 12 - (settings.tuning - 1)) % 12] / 100 : 0;
+    return static_cast<float>(note) + octaves + tune + natural;
+}
+
+struct Sides {
+    PartialBank::Array left, right;
+};
+
+struct LevelJob {
+    const PartialBank::Array& ratios;
+    float fundamental;  // turns a frame
+    float gain;
+    Sides& sides;
+};
+
+// The levels that the oscillators get; those near half the sample rate fade out.
+void finishLevels(const Spectrum& s, const LevelJob& job) {
+    constexpr float slope = 1 / (fadeEnd - fadeStart);
+    for (int i = 0; i < s.count; ++i) {
+        const float audible = clamp01((fadeEnd - job.ratios[i] * job.fundamental) * slope);
+        const float level = s.level[i] * audible * job.gain;
+        job.sides.left[i] = level * s.left[i];
+        job.sides.right[i] = level * s.right[i];
+    }
+}
+
+void startSpectrum(Spectrum& s, const float& loudness) {
+    for (int i = 0; i < s.count; ++i) {
+        s.level[i] = harmonic.inverse[i] * loudness;
+        s.left[i] = s.right[i] = 1;
+        s.ratio[i] = harmonic.number[i];
+    }
+}
+
+const bool wide = hasAvx2();
+const auto finishLevelsWork = wide ? Avx2<finishLevels>::call : finishLevels;
+const auto startSpectrumWork = wide ? Avx2<startSpectrum>::call : startSpectrum;
+
+}  // namespace
+
+void Voice::start(const NoteStart& note, const Performance& performance, float glideFrom, std::uint32_t seed) {
+    const Settings& settings = *performance.settings;
+    note_ = note;
+    seed_ = seed;
+    state_ = Held;
+    seconds_ = 0;
+    run_ = tickRuns_ = 0;  // the first run begins with a tick
+    frame_ = runFrames;
+    loudness_ = 0;
+
+    for (int i = 0; i < 3; ++i) {
+        envelopes_[i].reset();
+        envelopes_[i].start(1 - settings.velocityToAttack[i] * note.velocity);
+        lfos_[i].start(settings.lfos[i], performance.lfoPhase[i], seed + static_cast<std::uint32_t>(i) * 104729u);
+    }
+    slope_.start(settings.slope);
+
+    glideTarget_ = tunedNote(settings, note.note) + note.fineTune;
+    pitch_ = glideFrom >= 0 ? glideFrom : glideTarget_;
+    glideStep_ = (glideTarget_ - pitch_) / settings.glideSeconds;
+    fundamental_ = 0;
+    newRatios_ = retuned_ = true;
+    driftPosition_ = 0;
+    silent_ = false;
+
+    for (SlotState& slot : slots_) slot.kind = nullptr;
+
+    ratios_[PartialBank::subharmonic(0)] = 0.5f;
+    ratios_[PartialBank::subharmonic(1)] = 0.25f;
+    bank_.silence();
+    if (settings.phases != 2) {
+        const float spread = settings.phases == 1 ? settings.phaseSpread : 0;
+        for (int i = 0; i < PartialBank::capacity; ++i)
+            bank_.setPhase(i, spread * hash01(seed + static_cast<std::uint32_t>(i) * 31u));
+    }
+}
+
+void Voice::retarget(const NoteStart& note, const Performance& performance) {
+    note_ = note;
+    state_ = Held;
+    glideTarget_ = tunedNote(*performance.settings, note.note) + note.fineTune;
+    glideStep_ = (glideTarget_ - pitch_) / performance.settings->glideSeconds;
+}
+
+void Voice::release() {
+    state_ = Released;
+    for (AhdsrEnvelope& envelope : envelopes_) envelope.release();
+    slope_.release();
+}
+
+void Voice::fade() {
+    if (state_ != Idle) state_ = Fading;
+}
+
+void Voice::moveModulators(const Performance& performance, double beat) {
+    const Settings& settings = *performance.settings;
+    for (int i = 0; i < 3; ++i) {
+        envelopeSources_[i + 1] = envelopes_[i].advance(settings.envelopes[i], tickSeconds_);
+        lfoSources_[i + 1] = lfos_[i].advance(settings.lfos[i], tickSeconds_, beat);
+        lfoSources_[i + 4] = (lfoSources_[i + 1] + 1) / 2;
+    }
+    envelopeSources_[4] = slope_.advance(settings.slope, tickSeconds_);
+    controllerSources_[1] = note_.velocity;
+    controllerSources_[2] = performance.modWheel;
+    controllerSources_[3] = performance.touch;
+    controllerSources_[4] = static_cast<float>(note_.note) / 127;
+    controllerSources_[5] = performance.expression;
+}
+
+float Voice::modulated(float base, const int* sources, const float* depths) const {
+    return clamp01(base + depths[0] * envelopeSources_[sources[0]] + depths[1] * lfoSources_[sources[1]] +
+                   depths[2] * controllerSources_[sources[2]]);
+}
+
+void Voice::movePitch(const Performance& performance) {
+    const Settings& settings = *performance.settings;
+    if (pitch_ != glideTarget_) {
+        const float step = glideStep_ * tickSeconds_;
+        pitch_ = std::abs(glideTarget_ - pitch_) <= std::abs(step) ? glideTarget_ : pitch_ + step;
+    }
+    const float bend = performance.bend + settings.pitchEnvelopeSemitones * envelopeSources_[settings.pitchEnvelope] +
+                       settings.pitchLfoSemitones * lfoSources_[settings.pitchLfo];
+    const double target = 440 * std::exp2((pitch_ + bend - 69) / 12) / performance.sampleRate;
+    if (fundamental_ == 0) fundamental_ = target;
+    fundamentalStep_ = (target - fundamental_) / tickRuns_;
+}
+
+void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum) {
+    const Settings& settings = *performance.settings;
+    ModuleMoment moment;
+    moment.velocity = note_.velocity;
+    moment.loudness = loudness_;
+    moment.fundamental = static_cast<float>(fundamental_) * performance.sampleRate;
+    moment.seconds = seconds_;
+    moment.tick = tickSeconds_;
+    moment.beat = beat;
+    moment.tickBeats = performance.beatsPerFrame * tickRuns_ * runFrames;
+    moment.seed = seed_;
+
+    const float glide = std::min(1.0f, tickSeconds_ / controlGlide);
+    for (int i = 0; i < slotCount; ++i) {
+        SlotState& slot = slots_[i];
+        const SlotSettings& set = settings.slots[i];
+        const ModuleKind* kind = set.on ? performance.kinds[i] : nullptr;
+        const bool fresh = kind != slot.kind;
+        slot.kind = kind;
+        if (!kind) continue;
+        moment.memory = memory_ + i * moduleMemory;
+        if (fresh) std::memset(moment.memory, 0, static_cast<std::size_t>(kind->memory) * sizeof(float));
+
+        for (int c = 0; c < 5; ++c) {
+            const float aim = c ? set.adjust[c - 1] : set.main;
+            float& value = slot.controls[c];
+            if (value == aim) continue;
+            const bool stepped = kind->controls[c].type && kind->controls[c].type->getStepCount() > 0;
+            value = fresh || stepped || std::abs(aim - value) < 1e-4f ? aim : value + (aim - value) * glide;
+        }
+        moment.main = modulated(slot.controls[0], set.source, set.depth);
+        std::copy(slot.controls + 1, slot.controls + 5, moment.adjust);
+        (wide ? kind->shape.avx2 : kind->shape.plain)(moment, spectrum);
+    }
+}
+
+void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) {
+    const Settings& settings = *performance.settings;
+    float aims[4] = {settings.distortionDepth, settings.distortionStart, settings.driftDepth, settings.driftSpeed};
+    const float sources[3] = {envelopeSources_[settings.frequencySource[0]], lfoSources_[settings.frequencySource[1]],
+                              controllerSources_[settings.frequencySource[2]]};
+    for (int i = 0; i < 3; ++i) {
+        float& aim = aims[settings.frequencyAim[i]];
+        aim = clamp01(aim + settings.frequencyDepth[i] * sources[i]);
+    }
+    if (aims[0] > 0) distortFrequencies(spectrum, settings.distortion, aims[0], 1 + 63 * aims[1] * aims[1]);
+    if (settings.detunePartials) detunePartials(spectrum);
+    if (aims[2] > 0) {
+        driftPosition_ += tickSeconds_ * (0.05f + 19.95f * aims[3] * aims[3]);
+        const float start = settings.driftStart;
+        driftPartials(spectrum, 50 * aims[2] * aims[2], 1 + 63 * start * start, driftPosition_, seed_);
+    }
+}
+
+void Voice::tick(const Performance& performance, double beat) {
+    const Settings& settings = *performance.settings;
+    // About 1.45 ms at any sample rate.
+    tickRuns_ = std::max(1, static_cast<int>(performance.sampleRate / 22050 + 0.5f)) * (settings.eco ? 2 : 1);
+    tickSeconds_ = static_cast<float>(tickRuns_ * runFrames) / performance.sampleRate;
+
+    moveModulators(performance, beat);
+    movePitch(performance);
+    loudness_ = envelopeSources_[1] * note_.velocity * note_.velocity * note_.gain;
+
+    Spectrum& spectrum = *performance.scratch;
+    spectrum.partials = settings.eco ? std::min(settings.partials, 128) : settings.partials;
+    const int audible = static_cast<int>(fadeEnd / fundamental_) + 1;
+    const bool mayFall = settings.distortionDepth > 0 || settings.frequencyDepth[0] != 0;
+    spectrum.count = mayFall ? spectrum.partials : std::min(spectrum.partials, (audible + 15) / 16 * 16);
+    spectrum.retuned = spectrum.ringing = false;
+    startSpectrumWork(spectrum, loudness_);
+    runSlots(performance, beat, spectrum);
+    moveFrequencies(performance, spectrum);
+
+    if (spectrum.retuned || retuned_) {
+        std::copy(spectrum.ratio.begin(), spectrum.ratio.begin() + spectrum.count, ratios_.begin());
+        newRatios_ = true;
+    }
+    retuned_ = spectrum.retuned;
+
+    Sides sides{};
+    const float gain = voiceGain * performance.gain;
+    const double reached = fundamental_ + fundamentalStep_ * tickRuns_;
+    if (state_ != Fading) {
+        finishLevelsWork(spectrum, {ratios_, static_cast<float>(reached), gain, sides});
+        for (int i = 0; i < PartialBank::subharmonics; ++i) {
+            const int p = PartialBank::subharmonic(i);
+            sides.left[p] = sides.right[p] = settings.subLevel[i] * loudness_ * gain;
+        }
+    }
+    bank_.setLevels(sides.left, sides.right, tickRuns_);
+    silent_ = state_ == Fading || (envelopes_[0].silent() && !spectrum.ringing);
+    seconds_ += tickSeconds_;
+}
+
+bool Voice::nextRun(const Performance& performance, double beat) {
+    if (run_ == tickRuns_) {
+        if (silent_) return false;
+        run_ = 0;
+        tick(performance, beat);
+    }
+    ++run_;
+    frame_ = 0;
+    fundamental_ += fundamentalStep_;
+    if (newRatios_ || fundamentalStep_ != 0) bank_.setFrequencies(ratios_, fundamental_);
+    newRatios_ = false;
+    std::fill(std::begin(left_), std::end(left_), 0.0f);
+    std::fill(std::begin(right_), std::end(right_), 0.0f);
+    bank_.render(left_, right_);
+    return true;
+}
+
+bool Voice::render(const Performance& performance, float* left, float* right, int frames) {
+    for (int done = 0; done < frames;) {
+        if (frame_ == runFrames && !nextRun(performance, performance.beat + done * performance.beatsPerFrame)) {
+            state_ = Idle;
+            return false;
+        }
+        const int part = std::min(frames - done, runFrames - frame_);
+        for (int i = 0; i < part; ++i) {
+            left[done + i] += left_[frame_ + i];
+            right[done + i] += right_[frame_ + i];
+        }
+        done += part;
+        frame_ += part;
+    }
+    return true;
+}
+
+}  // namespace Zov::Spectral

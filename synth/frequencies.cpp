@@ -1,0 +1,140 @@
+#include "synth/frequencies.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "synth/clones.h"
+#include "synth/fastmath.h"
+
+namespace Zov::Spectral {
+namespace {
+
+using Array = PartialBank::Array;
+
+// Goals of the distortions that gather partials around certain harmonics.
+struct GoalTable {
+    GoalTable() {
+        for (int i = 0; i < PartialBank::harmonics; ++i) {
+            const float n = static_cast<float>(i + 1);
+            fours[i] = std::max(1.0f, 4 * std::round(n / 4));
+            octaves[i] = std::exp2(std::round(std::log2(n)));
+            float best = 1;
+            for (float threes = 1; threes < 2 * n; threes *= 3) {
+                const float goal = threes * std::exp2(std::max(0.0f, std::round(std::log2(n / threes))));
+                if (std::abs(goal - n) < std::abs(best - n)) best = goal;
+            }
+            fifths[i] = best;
+        }
+    }
+    Array fours{}, octaves{}, fifths{};
+};
+const GoalTable goals;
+
+struct Distortion {
+    int type;
+    float depth, first;
+};
+
+// n is the harmonic, u its distance from the first one that moves, d the depth.
+template <typename Place>
+inline void place(Spectrum& s, const Distortion& distortion, Place placeOf) {
+    const float d = distortion.depth, first = distortion.first;
+    for (int i = 0; i < s.count; ++i) {
+        const float n = harmonic.number[i], u = n - first;
+        // The step from still to moving partials is one harmonic wide, so that the start can glide.
+        const float share = clamp01(u + 1);
+        const float moved = placeOf(n, u < 0 ? 0.0f : u, d, i);
+        s.ratio[i] += share * (moved - n);
+        s.ratio[i] = s.ratio[i] < 0.25f ? 0.25f : s.ratio[i];
+    }
+}
+
+inline float remainder(float n, float by) {
+    return n - by * std::floor(n / by);
+}
+inline float sawOf(float u) {
+    return u / 8 - std::floor(u / 8);
+}
+inline float isDivisible(float n, float by) {
+    return remainder(n, by) < 0.5f ? 1.0f : 0.0f;
+}
+
+void distort(Spectrum& s, const Distortion& distortion) {
+    switch (distortion.type) {
+        case 0: return place(s, distortion, [](float n, float u, float d, int) { return n * (1 + d * u / 64); });
+        case 1: return place(s, distortion, [](float n, float u, float d, int) { return n / (1 + d * u / 64); });
+        case 2:
+            return place(s, distortion,
+                         [](float n, float u, float d, int) { return n * std::sqrt(1 + 0.01f * d * d * u * u); });
+        case 3: return place(s, distortion, [](float n, float u, float d, int) { return n + 0.35f * d * u; });
+        case 4: return place(s, distortion, [](float n, float, float d, int) { return n + d; });
+        case 5: return place(s, distortion, [](float n, float, float d, int) { return n - 0.9f * d; });
+        case 6:
+            return place(s, distortion, [](float n, float, float d, int) { return n + d * (1 - isDivisible(n, 2)); });
+        case 7: return place(s, distortion, [](float n, float, float d, int) { return n + d * isDivisible(n, 2); });
+        case 8: return place(s, distortion, [](float n, float, float d, int) { return n + d * isDivisible(n, 3); });
+        case 9:
+            return place(s, distortion,
+                         [](float n, float, float d, int) { return n + d * (0.5f - isDivisible(n, 2)); });
+        case 10: return place(s, distortion, [](float n, float u, float d, int) { return n + 2 * d * sineOf(u / 16); });
+        case 11: return place(s, distortion, [](float n, float u, float d, int) { return n + 4 * d * sawOf(u); });
+        case 12:
+            return place(s, distortion, [](float n, float u, float d, int) { return sawOf(u) < 0.5f ? n + d : n - d; });
+        case 13:
+            return place(s, distortion, [](float n, float, float d, int i) {
+                return n + 4 * d * (hash01(static_cast<std::uint32_t>(i)) - 0.5f);
+            });
+        case 14:
+            return place(s, distortion, [](float n, float, float d, int i) { return n + d * (goals.fours[i] - n); });
+        case 15:
+            return place(s, distortion, [](float n, float, float d, int i) { return n + d * (goals.octaves[i] - n); });
+        case 16:
+            return place(s, distortion, [](float n, float, float d, int i) { return n + d * (goals.fifths[i] - n); });
+        default: return place(s, distortion, [](float n, float u, float d, int) { return n - d * u; });
+    }
+}
+
+void detune(Spectrum& s) {
+    for (int i = 0; i < s.count; ++i)
+        s.ratio[i] *= 1 + 0.00173f * (2 * hash01(static_cast<std::uint32_t>(i) + 77u) - 1);
+}
+
+struct Drift {
+    float octaves, first, position;
+    std::uint32_t seed;
+};
+
+void drift(Spectrum& s, const Drift& drift) {
+    for (int i = 0; i < s.count; ++i) {
+        const std::uint32_t own = drift.seed + static_cast<std::uint32_t>(i) * 4099u;
+        const float place = drift.position * (0.5f + hash01(own)) + 64 * hash01(own + 1);
+        const float whole = std::floor(place), p = place - whole;
+        const auto step = static_cast<std::uint32_t>(static_cast<std::int32_t>(whole));
+        const float from = hash01(own + 3 + step), to = hash01(own + 4 + step);
+        const float swing = 2 * (from + (to - from) * p * p * (3 - 2 * p)) - 1;
+        s.ratio[i] *= exp2Of(swing * drift.octaves * clamp01(harmonic.number[i] - drift.first + 1));
+    }
+}
+
+const auto distortWork = hasAvx2() ? Avx2<distort>::call : distort;
+const auto detuneWork = hasAvx2() ? Avx2<detune>::call : detune;
+const auto driftWork = hasAvx2() ? Avx2<drift>::call : drift;
+
+}  // namespace
+
+void distortFrequencies(Spectrum& spectrum, int type, float depth, float first) {
+    distortWork(spectrum, {type, depth, first});
+    spectrum.retuned = true;
+}
+
+void detunePartials(Spectrum& spectrum) {
+    detuneWork(spectrum);
+    spectrum.retuned = true;
+}
+
+void driftPartials(Spectrum& spectrum, float cents, float first, float position, std::uint32_t seed) {
+    driftWork(spectrum, {cents / 1200, first, position, seed});
+    spectrum.retuned = true;
+}
+
+}  // namespace Zov::Spectral

@@ -1,0 +1,69 @@
+// What a spectral module is: a row of controls and one function that shapes a voice's partials, once per control tick.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "framework/kxParameterType.h"
+#include "synth/Spectrum.h"
+#include "synth/clones.h"
+#include "synth/fastmath.h"
+
+namespace Zov::Spectral {
+
+class WaveReader;
+
+// The first control is the module's main one, which envelopes, LFOs and controllers move.
+struct ModuleControl {
+    const char* label = "";  // at most 9 letters; none hides the control
+    const kxParameterType* type = nullptr;
+    float initial = 0;
+    const char* info = "";  // what it does to the sound; the help texts are written from it
+};
+
+// What a module knows about the moment. Values are 0..1 unless told otherwise.
+struct ModuleMoment {
+    float main = 0;
+    float adjust[4] = {};
+    float velocity = 1;
+    float loudness = 1;          // the note's own: velocity and first envelope; already in the partials' levels
+    float fundamental = 261.6f;  // Hz
+    float seconds = 0;           // since the note began
+    float tick = 0.00145f;       // seconds until the next call
+    double beat = 0;             // song position in quarter notes
+    double tickBeats = 0;
+    std::uint32_t seed = 0;            // differs from voice to voice
+    float* memory = nullptr;           // the module's own for this voice; zeros when a note begins
+    const WaveReader* wave = nullptr;  // the analysed file, for the modules that play one
+};
+
+using ShapeFunction = void (*)(const ModuleMoment&, Spectrum&);
+
+struct Shape {
+    ShapeFunction plain, avx2;
+};
+template <ShapeFunction function>
+constexpr Shape shape = {function, Avx2<function>::call};
+
+struct ModuleKind {
+    enum Group { Basic, Filtering, Effect, Rhythmical, Time, Tools, WaveBased };
+
+    const char* name;
+    Group group;
+    ModuleControl controls[5];
+    Shape shape;
+    int memory = 0;  // floats
+};
+
+constexpr int moduleMemory = 4608;  // floats; the most that a module may ask for
+
+// All kinds, group after group in the order of the module menu.
+const std::vector<const ModuleKind*>& moduleKinds();
+const ModuleKind* findModule(std::string_view name);  // null for "None" and unknown names
+
+// Types that many controls share.
+extern const kxParameterTypePercent percentControl;
+extern const kxParameterTypeBiPercent bipolarControl;
+
+}  // namespace Zov::Spectral
