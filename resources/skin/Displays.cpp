@@ -50,6 +50,14 @@ void outlined(Canvas& canvas, const QPolygonF& shape) {
     canvas.drawPolygon(shape);
 }
 
+// What tells a menu from a plain display: a small mark in the corner, out of the text's way.
+void menuCorner(Canvas& canvas, double margin) {
+    const QPointF corner = canvas.area.bottomRight() - QPointF(margin, margin);
+    canvas.setPen(Qt::NoPen);
+    canvas.setBrush(QColor(0xff3f86b8));
+    canvas.drawPolygon(QPolygonF({corner, corner - QPointF(4, 0), corner - QPointF(0, 4)}));
+}
+
 }  // namespace
 
 void valueDisplay(Canvas& canvas) {
@@ -58,13 +66,12 @@ void valueDisplay(Canvas& canvas) {
 
 void menuDisplay(Canvas& canvas) {
     box(canvas, canvas.area, display);
-    arrow(canvas, {canvas.area.right() - 6.5, canvas.area.center().y() + 1.5}, 2.5, 0, 0xff3f86b8);
+    menuCorner(canvas, 3);
 }
 
 void moduleTitle(Canvas& canvas) {
     canvas.fillRect(canvas.area, QColor(display.top));
-    canvas.fillRect(QRectF(4, 3, 1, 10), QColor(0xff2b333a));
-    arrow(canvas, {canvas.area.right() - 5, 9.5}, 2.5, 0, 0xff3f86b8);
+    menuCorner(canvas, 2);
 }
 
 void waveName(Canvas& canvas) {
@@ -72,7 +79,7 @@ void waveName(Canvas& canvas) {
     square.radius = 0;
     square.rimBottom = square.rimTop;
     box(canvas, canvas.area, square);
-    arrow(canvas, {canvas.area.right() - 6.5, 9}, 2.5, 0, 0xff3f86b8);
+    menuCorner(canvas, 2);
 }
 
 void moduleSheet(Canvas& canvas) {

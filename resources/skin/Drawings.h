@@ -63,6 +63,9 @@ void setupPanel(Canvas&);
 void dialogPanel(Canvas&);
 void logo(Canvas&);
 
+// An "i" in a disc, in the middle of `area`.
+void infoSign(QPainter&, const QRectF& area, bool on);
+
 // The product's name in capitals `height` pixels high, from the left end of its base line.
 void wordmark(QPainter&, QPointF start, double height, QRgb);
 

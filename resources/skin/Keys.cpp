@@ -2,6 +2,20 @@
 #include "resources/skin/Drawings.h"
 
 namespace skin {
+
+void infoSign(QPainter& painter, const QRectF& area, bool on) {
+    const QPointF centre = area.center();
+    const double radius = std::min(area.height(), 13.0) / 2;
+    shadeDisc(painter, centre, radius, 0xff0b0d0f, 0xff3a4046);
+    shadeDisc(painter, centre, radius - 0.9, on ? 0xff8ed2ff : 0xff4a5157, on ? blue : 0xff343a3f);
+    // The letter stands on whole pixels: two wide where the middle lies between two columns, else one.
+    const bool large = radius > 6;
+    const double width = large ? 2 : 1, left = centre.x() - width / 2, middle = centre.y();
+    const QColor letter = on ? 0xff0c1116 : 0xffffffff;
+    painter.fillRect(QRectF(left, middle - (large ? 4 : 3.5), width, width), letter);
+    painter.fillRect(QRectF(left, middle - (large ? 1 : 1.5), width, 5), letter);
+}
+
 namespace {
 
 QRgb keySymbol(const Canvas& canvas) {
@@ -116,15 +130,7 @@ void nextFileKey(Canvas& canvas) {
 }
 
 void info(Canvas& canvas) {
-    const QPointF centre = canvas.area.center();
-    const double radius = std::min(canvas.area.height() / 2, 6.5);
-    const bool on = canvas.state == On;
-    shadeDisc(canvas, centre, radius, 0xff0b0d0f, 0xff3a4046);
-    shadeDisc(canvas, centre, radius - 0.9, on ? 0xff8ed2ff : 0xff4a5157, on ? blue : 0xff343a3f);
-    const QColor letter = on ? 0xff0c1116 : 0xffe2e6ea;
-    const double unit = radius / 6.5;
-    canvas.fillRect(QRectF(centre.x() - 0.9 * unit, centre.y() - 1.2 * unit, 1.8 * unit, 4.7 * unit), letter);
-    canvas.fillRect(QRectF(centre.x() - 0.9 * unit, centre.y() - 3.7 * unit, 1.8 * unit, 1.7 * unit), letter);
+    infoSign(canvas, canvas.area, canvas.state == On);
 }
 
 void lamp(Canvas& canvas) {

@@ -49,6 +49,19 @@ void gridded(Canvas& canvas, const QRectF& display, int columns, int rows) {
     grid(canvas, display, columns, rows);
 }
 
+// The field between the four stored sounds, each of which sheds a little light from its corner.
+void morphField(Canvas& canvas, const QRectF& field) {
+    well(canvas, field);
+    canvas.save();
+    canvas.setClipRect(field);
+    QColor light(blue);
+    light.setAlphaF(0.16);
+    for (const QPointF& corner : {field.topLeft(), field.topRight(), field.bottomLeft(), field.bottomRight()})
+        glow(canvas, corner, field.width() * 0.6, light);
+    canvas.restore();
+    grid(canvas, field, 4, 4);
+}
+
 }  // namespace
 
 void wordmark(QPainter& painter, QPointF start, double height, QRgb colour) {
@@ -82,22 +95,20 @@ void header(Canvas& canvas) {
     shade(canvas, all, 0xff2f3338, 0xff1d2023);
     canvas.fillRect(QRectF(0, 0, canvas.area.width(), 1), QColor(0xff4a5056));
     canvas.fillRect(canvas.area.adjusted(0, 50, 0, 0), QColor(0xff0b0d0f));
-    box(canvas, QRectF(-4, 4, 103, 45), inset);  // the page keys
+    canvas.fillRect(QRectF(0, 5, 98, 46), QColor(ground));  // the page keys lie here
+    box(canvas, QRectF(533, 9, 182, 31), inset);
 
     // The product's name behind a row of partials
     constexpr double levels[] = {1, 0.62, 0.8, 0.45, 0.55, 0.3, 0.38, 0.2};
-    double x = 557;
+    double x = 549;
     for (const double level : levels) {
         QPainterPath partial;
-        partial.addRect(x, 33 - 17 * level, 2, 17 * level);
+        partial.addRect(x, 32 - 15 * level, 2, 15 * level);
         shade(canvas, partial, 0xffa9e0ff, 0xff2a80c0);
         x += 4;
     }
-    wordmark(canvas, {600, 32}, 14, 0xffe2e6ea);
-    shadeDisc(canvas, {696.5, 25}, 5.5, 0xff0b0d0f, 0xff3a4046);
-    shadeDisc(canvas, {696.5, 25}, 4.6, 0xff4a5157, 0xff343a3f);
-    canvas.fillRect(QRectF(695.7, 24, 1.6, 4), QColor(0xffe2e6ea));
-    canvas.fillRect(QRectF(695.7, 21.8, 1.6, 1.5), QColor(0xffe2e6ea));
+    wordmark(canvas, {591, 31}, 13, 0xffe2e6ea);
+    infoSign(canvas, QRectF(691, 19, 11, 11), false);
 }
 
 void morphPage(Canvas& canvas) {
@@ -106,16 +117,16 @@ void morphPage(Canvas& canvas) {
         titled(canvas, {left, right, 3, 114});
     titled(canvas, {6, 384, 119, 529});
     title(canvas, {6, 384, 452, 470});
-    gridded(canvas, QRectF(64, 170, 264, 264), 4, 4);
+    morphField(canvas, QRectF(64, 170, 264, 264));
     plain(canvas, {389, 1168, 119, 529});
     gridded(canvas, QRectF(395, 125, 769, 372), 1, 6);
 }
 
 void editPage(Canvas& canvas) {
     cover(canvas);
-    for (const auto& [top, bottom] : {std::pair(3, 68), {71, 215}, {218, 363}, {366, 430}})
+    for (const auto& [top, bottom] : {std::pair(3, 70), {71, 217}, {218, 365}, {366, 433}})
         titled(canvas, {3, 168, top, bottom});
-    for (const auto& [top, bottom] : {std::pair(3, 106), {109, 213}, {216, 319}, {322, 433}, {436, 531}})
+    for (const auto& [top, bottom] : {std::pair(3, 108), {109, 215}, {216, 321}, {322, 435}, {436, 531}})
         titled(canvas, {1007, 1171, top, bottom});
     for (const auto& [left, right] :
          {std::pair(3, 111), {113, 256}, {258, 402}, {404, 546}, {548, 694}, {696, 798}, {800, 901}, {903, 1004}})
@@ -141,7 +152,8 @@ void modulePanel(Canvas& canvas) {
     cover(canvas);
     const bool active = canvas.state == On;
     plain(canvas, {0, 164, 0, 210});
-    well(canvas, QRectF(22, 3, 141, 16));
+    canvas.fillRect(QRectF(1, 2, 163, 18), QColor(display.top));  // the title, which reaches the right edge
+    canvas.fillRect(QRectF(1, 20, 163, 1), QColor(display.rimBottom));
     if (active) box(canvas, QRectF(2, 93, 161, 62), inset);
     well(canvas, QRectF(2, 162, 160, 47));
 }
@@ -170,7 +182,7 @@ void setupPanel(Canvas& canvas) {
     sheet.radius = 6;
     const QRectF inner = canvas.area.adjusted(10, 8, -10, -12);
     box(canvas, inner, sheet);
-    for (const int x : {165, 287, 421}) {
+    for (const int x : {148, 288, 411}) {
         canvas.fillRect(QRectF(x, 50, 1, 130), QColor(0xff16181b));
         canvas.fillRect(QRectF(x + 1, 50, 1, 130), QColor(0xff363b40));
     }

@@ -1,7 +1,5 @@
 #include "resources/skin/Skin.h"
 
-#include <array>
-
 #include "resources/skin/Drawings.h"
 
 namespace skin {
@@ -143,23 +141,17 @@ constexpr int fineness = 4;  // pictures are painted this much larger and then r
 
 // The average of each square of fineness x fineness pixels.
 QImage reduce(const QImage& large) {
+    constexpr unsigned unit = fineness * fineness * 257;  // a 16-bit channel is 257 times an 8-bit one
     QImage small(large.size() / fineness, QImage::Format_ARGB32_Premultiplied);
     for (int y = 0; y < small.height(); ++y) {
         auto* pixel = reinterpret_cast<QRgb*>(small.scanLine(y));
         for (int x = 0; x < small.width(); ++x) {
-            std::array<int, 4> sum{};
+            unsigned sum[4] = {unit / 2, unit / 2, unit / 2, unit / 2};
             for (int row = 0; row < fineness; ++row) {
-                auto* source = reinterpret_cast<const QRgb*>(large.constScanLine(y * fineness + row)) + x * fineness;
-                for (int column = 0; column < fineness; ++column) {
-                    sum[0] += qRed(source[column]);
-                    sum[1] += qGreen(source[column]);
-                    sum[2] += qBlue(source[column]);
-                    sum[3] += qAlpha(source[column]);
-                }
+                auto* source = reinterpret_cast<const quint16*>(large.constScanLine(y * fineness + row));
+                for (int i = 0; i < 4 * fineness; ++i) sum[i % 4] += source[4 * fineness * x + i];
             }
-            constexpr int area = fineness * fineness;
-            for (int& channel : sum) channel = (channel + area / 2) / area;
-            pixel[x] = qRgba(sum[0], sum[1], sum[2], sum[3]);
+            pixel[x] = qRgba(sum[0] / unit, sum[1] / unit, sum[2] / unit, sum[3] / unit);
         }
     }
     return small;
@@ -177,7 +169,8 @@ QString Picture::fileName(int frame) const {
 }
 
 QImage Picture::render(int frame) const {
-    QImage large(width * fineness, height * fineness, QImage::Format_ARGB32_Premultiplied);
+    // 16 bits a channel: faint light would show steps of false colour with 8.
+    QImage large(width * fineness, height * fineness, QImage::Format_RGBA64_Premultiplied);
     large.fill(0);
     {
         Canvas canvas(&large, QRectF(0, 0, width, height), state, frame, frames - 1);
