@@ -62,12 +62,12 @@ void trough(Canvas& canvas, int top) {
     well(canvas, QRectF(2, top, 45, 8));
 }
 
-// The light in a fader's groove, with a bright edge where the value is.
+// The light in a fader's groove from column `from` up to column `to`, brightest where the value is.
 void bar(Canvas& canvas, int from, int to, int value) {
     QPainterPath light;
     light.addRect(from, 1, to - from, 6);
-    shade(canvas, light, 0xff3f93cf, 0xff24618f);
-    canvas.fillRect(QRect(value, 0, 2, 8), QColor(0xffc4e7ff));
+    shade(canvas, light, 0xff4a9fdc, 0xff24618f);
+    canvas.fillRect(QRect(value, 0, 1, 8), QColor(Qt::white));
 }
 
 }  // namespace
@@ -109,7 +109,7 @@ void largeCorona(Canvas& canvas) {
 }
 
 void fader(Canvas& canvas) {
-    if (canvas.frame > 0) bar(canvas, 0, canvas.frame, std::max(canvas.frame - 2, 0));
+    if (canvas.frame > 0) bar(canvas, 0, canvas.frame, canvas.frame - 1);
 }
 
 void twoSidedFader(Canvas& canvas) {
