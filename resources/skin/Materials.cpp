@@ -23,7 +23,11 @@ void box(QPainter& painter, const QRectF& area, const Material& material) {
         return path;
     };
     const double innerRadius = std::max(material.radius - 1, 0.0);
-    shade(painter, rounded(area, material.radius), material.rimTop, material.rimBottom);
+    const QPainterPath rim = rounded(area, material.radius);
+    QPainterPath foot;
+    foot.addRect(QRectF(area.bottomLeft() - QPointF(0, material.radius + 1), area.bottomRight()));
+    painter.fillPath(rim, QColor::fromRgba(material.rimTop));
+    shade(painter, rim & foot, material.rimTop, material.rimBottom);
     painter.fillPath(rounded(area.adjusted(1, 1, -1, -1), innerRadius), QColor::fromRgba(material.edge));
     shade(painter, rounded(area.adjusted(1, 2, -1, -1), innerRadius), material.top, material.bottom);
 }

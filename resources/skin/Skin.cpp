@@ -118,7 +118,7 @@ constexpr Picture skinPictures[] = {
     {"moduleInActive", 1, 165, 211, Opaque, modulePanel, Off},
     {"moduleActiveBottom", 1, 165, 211, Opaque, modulePanel, On},
     {"moduleInActiveBottom", 1, 165, 211, Opaque, modulePanel, Off},
-    {"WavePageHint", 1, 108, 54, Opaque, wavePageHint},
+    {"WavePageHint", 1, 108, 54, Shaped, wavePageHint},
 };
 
 constexpr Picture dialogPictures[] = {

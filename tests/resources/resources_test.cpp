@@ -57,15 +57,15 @@ void check(const QString& root, const skin::Picture& picture) {
                 partly += alpha > 0 && alpha < 255;
             }
         }
-        if (picture.coverage == skin::Opaque) EXPECT_EQ(clear + partly, 0);
-        if (picture.coverage == skin::Cut) EXPECT_EQ(partly, 0);
+        EXPECT_TRUE(picture.coverage != skin::Opaque || clear + partly == 0);
+        EXPECT_TRUE(picture.coverage != skin::Cut || partly == 0);
 
         const auto [left, top, right, bottom] = picture.borders;
-        if (left >= 0) EXPECT_TRUE(sameColumns(image, left, image.width() - 1 - right));
-        if (top >= 0) EXPECT_TRUE(sameRows(image, top, image.height() - 1 - bottom));
+        EXPECT_TRUE(left < 0 || sameColumns(image, left, image.width() - 1 - right));
+        EXPECT_TRUE(top < 0 || sameRows(image, top, image.height() - 1 - bottom));
     }
     // One number more would change every value that the sequence shows.
-    if (picture.frames > 1) EXPECT_FALSE(QFile::exists(root + picture.fileName(picture.frames)));
+    EXPECT_FALSE(picture.frames > 1 && QFile::exists(root + picture.fileName(picture.frames)));
 }
 
 }  // namespace
