@@ -54,9 +54,6 @@ void led(Canvas& canvas, QRgb colour) {
     shadeDisc(canvas, centre, radius - 0.8, QColor(colour).lighter(125).rgb(), colour);
 }
 
-// The colours in which a host marks the control that it is automating.
-constexpr QRgb hostColours[] = {red, 0xff3d8bff, 0xff35c94a, 0xffffd21f};
-
 void trough(Canvas& canvas, int top) {
     canvas.fillRect(canvas.area, QColor(panel.bottom));
     well(canvas, QRectF(2, top, 45, 8));

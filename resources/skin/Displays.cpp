@@ -60,8 +60,9 @@ void menuCorner(Canvas& canvas, double margin) {
 
 }  // namespace
 
+// Leaves its last row free: its widget in the header is one row higher than the menus beside it.
 void valueDisplay(Canvas& canvas) {
-    box(canvas, canvas.area, display);
+    box(canvas, canvas.area.adjusted(0, 0, 0, -1), display);
 }
 
 void menuDisplay(Canvas& canvas) {
@@ -100,10 +101,10 @@ void envelopeHandle(Canvas& canvas) {
 }
 
 void envelopeRing(Canvas& canvas) {
-    constexpr QRgb colours[] = {0, red, 0xff3d8bff, 0xff35c94a, 0xffffd21f};
+    if (canvas.frame == 0) return;  // stands for no colour
     QPainterPath ring;
     ring.addEllipse(canvas.area.center(), 4.6, 4.6);
-    stroke(canvas, ring, 1.5, colours[canvas.frame]);
+    stroke(canvas, ring, 1.5, hostColours[canvas.frame - 1]);
 }
 
 void morphMarker(Canvas& canvas) {

@@ -66,7 +66,4 @@ void logo(Canvas&);
 // An "i" in a disc, in the middle of `area`.
 void infoSign(QPainter&, const QRectF& area, bool on);
 
-// The product's name in capitals `height` pixels high, from the left end of its base line.
-void wordmark(QPainter&, QPointF start, double height, QRgb);
-
 }  // namespace skin

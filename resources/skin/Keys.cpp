@@ -85,11 +85,7 @@ void randomKey(Canvas& canvas) {
          {QPointF(11.8, 8.8), QPointF(17.2, 8.8), QPointF(14.5, 11.5), QPointF(11.8, 14.2), QPointF(17.2, 14.2)})
         die.addEllipse(pip, 1.05, 1.05);
     canvas.fillPath(die, QColor(colour));
-    QFont font("Liberation Sans");
-    font.setPixelSize(11);
-    canvas.setFont(font);
-    canvas.setPen(QColor(canvas.state == On ? blue : 0xff4b4b4b));
-    canvas.drawText(canvas.area.adjusted(23, 0, -4, 0), Qt::AlignCenter, "Random");
+    caption(canvas, canvas.area.adjusted(23, 0, -4, 0), "Random", colour);
 }
 
 void cornerKey(Canvas& canvas) {

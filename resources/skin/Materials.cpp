@@ -58,6 +58,14 @@ void arrow(QPainter& painter, QPointF tip, double length, double angle, QRgb col
     painter.restore();
 }
 
+void caption(QPainter& painter, const QRectF& area, const QString& text, QRgb colour) {
+    QFont font("Liberation Sans");
+    font.setPixelSize(11);
+    painter.setFont(font);
+    painter.setPen(QColor(colour));
+    painter.drawText(area, Qt::AlignCenter, text);
+}
+
 void stroke(QPainter& painter, const QPainterPath& path, double width, QRgb colour, Qt::PenCapStyle cap) {
     painter.strokePath(path, QPen(QColor::fromRgba(colour), width, Qt::SolidLine, cap, Qt::MiterJoin));
 }

@@ -12,7 +12,8 @@ constexpr QRgb orange = 0xffff9500;  // modulation
 constexpr QRgb red = 0xffeb202a;     // limits, assigning
 constexpr QRgb silver = 0xffc4cad0;  // symbols on dark surfaces
 constexpr QRgb ink = 0xff3c4146;     // symbols on light surfaces
-constexpr QRgb ground = 0xff111316;  // what shows between the panels
+constexpr QRgb hostColours[] = {red, 0xff3d8bff, 0xff35c94a, 0xffffd21f};  // mark what a host is automating
+constexpr QRgb ground = 0xff111316;                                        // what shows between the panels
 
 // A surface with a rim of one pixel, a lit (or shaded) upper edge of one pixel, and a body.
 struct Material {
@@ -43,6 +44,8 @@ void glow(QPainter&, QPointF centre, double radius, QColor);
 
 // A triangle; `angle` turns it clockwise from pointing down.
 void arrow(QPainter&, QPointF tip, double length, double angle, QRgb);
+
+void caption(QPainter&, const QRectF&, const QString& text, QRgb);
 
 void stroke(QPainter&, const QPainterPath&, double width, QRgb, Qt::PenCapStyle = Qt::RoundCap);
 

@@ -62,8 +62,7 @@ void morphField(Canvas& canvas, const QRectF& field) {
     grid(canvas, field, 4, 4);
 }
 
-}  // namespace
-
+// The product's name in capitals `height` pixels high, from the left end of its base line.
 void wordmark(QPainter& painter, QPointF start, double height, QRgb colour) {
     const double h = height, w = height * 0.72, middle = h / 2;
     const struct {
@@ -83,6 +82,8 @@ void wordmark(QPainter& painter, QPointF start, double height, QRgb colour) {
         stroke(painter, path, height * 0.14, colour, Qt::SquareCap);
     }
 }
+
+}  // namespace
 
 void logo(Canvas& canvas) {
     const double height = canvas.area.height() * 0.5;
@@ -150,21 +151,16 @@ void emptyPage(Canvas& canvas) {
 
 void modulePanel(Canvas& canvas) {
     cover(canvas);
-    const bool active = canvas.state == On;
     plain(canvas, {0, 164, 0, 210});
     canvas.fillRect(QRectF(1, 2, 163, 18), QColor(display.top));  // the title, which reaches the right edge
     canvas.fillRect(QRectF(1, 20, 163, 1), QColor(display.rimBottom));
-    if (active) box(canvas, QRectF(2, 93, 161, 62), inset);
+    if (canvas.state == On) box(canvas, QRectF(2, 93, 161, 62), inset);
     well(canvas, QRectF(2, 162, 160, 47));
 }
 
 void wavePageHint(Canvas& canvas) {
     box(canvas, canvas.area, display);
-    QFont font("Liberation Sans");
-    font.setPixelSize(11);
-    canvas.setFont(font);
-    canvas.setPen(QColor(blue));
-    canvas.drawText(canvas.area, Qt::AlignCenter, "Edited on the\nWAVE page");
+    caption(canvas, canvas.area, "Edited on the\nWAVE page", blue);
 }
 
 void helpPanel(Canvas& canvas) {
