@@ -22,6 +22,7 @@ struct Material {
 };
 
 constexpr Material panel{3, 0xff0b0d0f, 0xff0b0d0f, 0xff454b51, 0xff2b2f33, 0xff24272b};
+constexpr Material idlePanel{3, 0xff0b0d0f, 0xff0b0d0f, 0xff2d3135, 0xff1e2124, 0xff1b1d20};
 constexpr Material flatPanel{3, 0xff0b0d0f, 0xff0b0d0f, 0xff454b51, 0xff272a2e, 0xff272a2e};
 constexpr Material inset{2, 0xff16181b, 0xff3a3f45, 0xff1a1d20, 0xff1f2225, 0xff212427};
 constexpr Material titleBar{3, 0xff0b0d0f, 0xff0b0d0f, 0xffc6ccd1, 0xffabb1b7, 0xff9aa1a7};

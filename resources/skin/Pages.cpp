@@ -151,7 +151,7 @@ void emptyPage(Canvas& canvas) {
 
 void modulePanel(Canvas& canvas) {
     cover(canvas);
-    plain(canvas, {0, 164, 0, 210});
+    box(canvas, canvas.area, canvas.state == On ? panel : idlePanel);
     canvas.fillRect(QRectF(1, 2, 163, 18), QColor(display.top));  // the title, which reaches the right edge
     canvas.fillRect(QRectF(1, 20, 163, 1), QColor(display.rimBottom));
     if (canvas.state == On) box(canvas, QRectF(2, 93, 161, 62), inset);
