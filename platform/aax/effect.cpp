@@ -41,13 +41,14 @@ void AAX_CEffectParameters::DispatchPackets() {
             packet.handler(packet.port);
 }
 
-void AAX_CEffectParameters::AddParameter(std::unique_ptr<Parameter> parameter) {
+Parameter* AAX_CEffectParameters::AddParameter(std::unique_ptr<Parameter> parameter) {
     byId_.emplace(parameter->id, parameter.get());
     parameters_.push_back(std::move(parameter));
+    return parameters_.back().get();
 }
 
-void AAX_CEffectParameters::RegisterPacket(const std::string& id, int port, std::function<void(int)> handler) {
-    packets_.push_back({GetParameter(id), port, std::move(handler)});
+void AAX_CEffectParameters::RegisterPacket(Parameter* parameter, int port, std::function<void(int)> handler) {
+    packets_.push_back({parameter, port, std::move(handler)});
 }
 
 Result AAX_CEffectParameters::Record(const std::string& id, Controller::Gesture gesture, double value) {

@@ -18,14 +18,16 @@ template <typename T>
 class AAX_IDisplayDelegate {
 public:
     virtual ~AAX_IDisplayDelegate() = default;
-    virtual std::string ValueToString(T value) const = 0;
+    virtual std::string ValueToString(T value, std::size_t maxLength) const = 0;
     virtual T StringToValue(const std::string& text) const = 0;
 };
 
 class AAX_CBinaryDisplayDelegate : public AAX_IDisplayDelegate<bool> {
 public:
     AAX_CBinaryDisplayDelegate(std::string off, std::string on) : off_(std::move(off)), on_(std::move(on)) {}
-    std::string ValueToString(bool value) const override { return value ? on_ : off_; }
+    std::string ValueToString(bool value, std::size_t maxLength) const override {
+        return (value ? on_ : off_).substr(0, maxLength);
+    }
     bool StringToValue(const std::string& text) const override { return text == on_; }
 
 private:
@@ -55,7 +57,7 @@ public:
     void SetValueWithBool(bool value) { SetNormalizedValue(value); }
     void UpdateNormalizedValue(double value) { value_.store(value, std::memory_order_relaxed); }
 
-    virtual std::string GetText(double value) const = 0;
+    virtual std::string GetText(double value, std::size_t maxLength = std::string::npos) const = 0;  // in bytes
     virtual double ValueFromText(const std::string& text) const = 0;
 
     std::atomic<bool> packetWaits{false};  // for the parameters object
@@ -72,7 +74,9 @@ public:
     AAX_CParameter(std::string id, std::string name, T value, std::unique_ptr<AAX_IDisplayDelegate<T>> display,
                    bool automatable)
         : Parameter(std::move(id), std::move(name), value, automatable), display_(std::move(display)) {}
-    std::string GetText(double value) const override { return display_->ValueToString(real(value)); }
+    std::string GetText(double value, std::size_t maxLength) const override {
+        return display_->ValueToString(real(value), maxLength);
+    }
     double ValueFromText(const std::string& text) const override { return display_->StringToValue(text); }
 
 private:
@@ -116,9 +120,9 @@ public:
 protected:
     virtual Result EffectInit() { return Success; }
 
-    void AddParameter(std::unique_ptr<Parameter> parameter);
+    Parameter* AddParameter(std::unique_ptr<Parameter> parameter);
     // The handler is called with the port after the parameter was set.
-    void RegisterPacket(const std::string& id, int port, std::function<void(int port)> handler);
+    void RegisterPacket(Parameter* parameter, int port, std::function<void(int port)> handler);
 
     // Edits by the plug-in, which the host records; user-interface thread. Unknown ids are refused.
     Result TouchParameter(const std::string& id);

@@ -1,0 +1,222 @@
+#include "zovAAXWrapper/ZOVAAX_Parameters.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "framework/log.h"
+#include "platform/os/desktop.h"
+#include "zovAAXWrapper/ZOVAAX_GUI.h"
+#include "zovAAXWrapper/describe.h"
+
+using zov::InterfaceId::DspParent;
+using zov::InterfaceId::DspRoot;
+using zovPlugin::PluginDescription;
+
+namespace {
+
+constexpr std::int32_t interfaceVersion = 20203498;
+constexpr int idleInterval = 50;  // ms
+
+// What all instances share; user-interface thread.
+struct {
+    std::unique_ptr<zovPlugin::CInitObject> initObject;
+    int instanceCount = 0;
+    std::map<std::uintptr_t, ZOVAAX_Parameters*> byTimer;
+} shared;
+
+bool isKnown(aax::Stem stem) {
+    using enum aax::Stem;
+    constexpr aax::Stem known[] = {Mono, Stereo, LCR, Quad, Surround50, Surround51, Surround70, Surround71};
+    return std::find(std::begin(known), std::end(known), stem) != std::end(known);
+}
+
+}  // namespace
+
+aax::AAX_CEffectParameters* createEffectParameters() {
+    return new ZOVAAX_Parameters;
+}
+
+ZOVAAX_Parameters::ZOVAAX_Parameters() {
+    ++shared.instanceCount;
+}
+
+ZOVAAX_Parameters::~ZOVAAX_Parameters() {
+    if (timer_) {
+        Os::killTimer(timer_);
+        shared.byTimer.erase(timer_);
+    }
+    if (view_) {
+        ZOVAAX_GUI* view = view_;
+        closeView();
+        view->Attach(nullptr, view->GetViewContainer());
+    }
+    plugin_.reset();
+    if (--shared.instanceCount == 0) shared.initObject.reset();
+}
+
+aax::Result ZOVAAX_Parameters::EffectInit() {
+    userInterfaceThread_ = std::this_thread::get_id();
+    if (const aax::Result result = createPlugin()) {
+        debugPrint(DebugMask::Always, "The instance can't be set up (%d) and stays silent.", result);
+        root_ = nullptr;
+        return result;
+    }
+    while (dspChunkId(dspChunkCount_) != 0) ++dspChunkCount_;
+    createParameters();
+    timer_ = Os::startTimer(idleInterval, &onIdleTimer);
+    if (timer_) shared.byTimer[timer_] = this;
+    if (productIndex_ != 0) {
+        const char probe = 1;
+        productHandlesControls_ = plugin_->setChunk(fourCharCode("elck"), &probe, 1);
+    }
+    int length = 0;
+    const void* latency = root_->getData(fourCharCode("ltcy"), length);
+    if (std::int32_t samples; latency && length == sizeof samples) {
+        std::memcpy(&samples, latency, sizeof samples);
+        controller_->SetSignalLatency(samples);
+    }
+    return aax::Success;
+}
+
+aax::Result ZOVAAX_Parameters::createPlugin() {
+    aax::Stem stem = aax::Stem::None;
+    controller_->GetOutputStemFormat(stem);
+    if (!isKnown(stem)) return aax::ErrorNullObject;
+    try {
+        if (!shared.initObject)
+            shared.initObject.reset(zovPlugin::InitObjectFactory::instance().create(zovPlugin::initObjectName));
+        if (!description()) return aax::ErrorNullObject;
+        plugin_.reset(zovPlugin::PluginFactory::instance().create(zovPlugin::pluginInstanceName, this));
+    } catch (const std::exception& error) {
+        debugPrint(DebugMask::Always, "%s", error.what());
+    }
+    if (!plugin_) return aax::ErrorNullObject;
+    plugin_->addInterface(this, zov::InterfaceId::Automation);
+    plugin_->addInterface(this, DspParent);
+    findProduct(*description());
+
+    float sampleRate = 0;
+    controller_->GetSampleRate(sampleRate);
+    RenderCallback::Setup setup{};
+    setup.hostChannels = aax::channelCount(stem);
+    setup.auxOutputs = auxOutputCount(*description());
+    setup.extraMidiNodes = extraMidiNodeCount(*description());
+    setup.instrument = description()->productCategory == PluginDescription::softwareGenerator;
+    setup.stream = dynamic_cast<kxStreamInfo*>(plugin_->queryInterface(zov::InterfaceId::StreamInfo));
+    if (!setup.stream) return aax::ErrorNullObject;
+    const int channels = std::max(setup.hostChannels, 2);
+    setup.stream->setSampleRate(sampleRate);
+    setup.stream->setMaxBlockSize(RenderCallback::maxBlock);
+    setup.stream->setOutputChannelCount(channels);
+    setup.stream->setTotalChannelCount(channels + 2 * setup.auxOutputs);
+    setup.stream->setTempo(120);
+
+    root_ = dynamic_cast<zovPlugin::IDSPInterface*>(plugin_->queryInterface(DspRoot));
+    if (!root_) return aax::ErrorNullObject;
+    root_->setData(fourCharCode("path"), "", 1);
+    root_->setStreamInfo(setup.stream);
+
+    editor_ = dynamic_cast<zovPlugin::IRTASGUIInterface*>(plugin_->queryInterface(zov::InterfaceId::Editor));
+    setup.midi = dynamic_cast<zovPlugin::IMIDIInterface*>(plugin_->queryInterface(zov::InterfaceId::MidiInput));
+    if (!setup.midi) return aax::ErrorNullObject;
+    setup.root = root_;
+    renderCallback_.setUp(setup);
+    return aax::Success;
+}
+
+const PluginDescription* ZOVAAX_Parameters::description() const {
+    const auto info = dynamic_cast<zovPlugin::IRTASPluginInfoInterface*>(
+        shared.initObject ? shared.initObject->queryInterface(zov::InterfaceId::PluginInfo) : nullptr);
+    return info ? &info->description() : nullptr;
+}
+
+void ZOVAAX_Parameters::findProduct(const PluginDescription& description) {
+    std::string name = firstNameOfList(description.productNames);
+    for (char& c : name)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    int index = 0;
+    for (const char* product : {"ombrel", "kestle", "morvell", "quenta", "dravin"}) {
+        ++index;
+        if (name.find(product) != std::string::npos) productIndex_ = index;
+    }
+}
+
+void ZOVAAX_Parameters::RenderAudio(aax::RenderContext* context) {
+    if (root_) {
+        renderCallback_.render(*context);
+        return;
+    }
+    aax::Stem stem = aax::Stem::None;
+    controller_->GetOutputStemFormat(stem);
+    for (int i = 0; i < aax::channelCount(stem); ++i)
+        if (context->outputs[i]) std::fill_n(context->outputs[i], std::max(*context->frames, 0), 0.0f);
+}
+
+void ZOVAAX_Parameters::onIdleTimer(std::uintptr_t, unsigned, std::uintptr_t timer, unsigned) {
+    const auto instance = [timer] {
+        const auto found = shared.byTimer.find(timer);
+        return found == shared.byTimer.end() ? nullptr : found->second;
+    };
+    if (!instance()) return;
+    instance()->plugin_->idle();
+    // A dialog may have been open meanwhile, and the instance may be gone.
+    if (ZOVAAX_Parameters* self = instance()) {
+        self->sendWaitingChanges();
+        if (self->settleCountdown_ > 0) self->settleCountdown_ = self->settleCountdown_ - 1;
+    }
+}
+
+aax::Result ZOVAAX_Parameters::NotificationReceived(std::uint32_t type, const void* data, std::uint32_t size) {
+    const int code = static_cast<int>(type);
+    if (code == fourCharCode("AXso")) {
+        sessionOpening_ = true;
+    } else if (code == fourCharCode("AXpo")) {
+        sessionOpening_ = false;
+    } else if (code == fourCharCode("ASPv")) {
+        std::int32_t on = 0;
+        aax::Parameter* preview = GetParameter("PreviewID");
+        if (preview && data && size >= sizeof on) {
+            std::memcpy(&on, data, sizeof on);
+            preview->SetValueWithBool(on != 0);
+        }
+    }
+    return aax::Success;
+}
+
+bool ZOVAAX_Parameters::setData(int key, const void* bytes, int length) {
+    if (key == fourCharCode("MidO")) return true;
+    std::int32_t size[2];  // width, height
+    if (key != fourCharCode("resz") || length < static_cast<int>(sizeof size)) return false;
+    std::memcpy(size, bytes, sizeof size);
+    if (size[0] > 0 && size[1] > 0 && view_ && view_->GetViewContainer())
+        view_->GetViewContainer()->SetViewSize({static_cast<float>(size[1]), static_cast<float>(size[0])});
+    return true;
+}
+
+const void* ZOVAAX_Parameters::getData(int key, int& length) {
+    const bool known = key == fourCharCode("FICV");
+    length = known ? sizeof interfaceVersion : 0;
+    return known ? &interfaceVersion : nullptr;
+}
+
+void ZOVAAX_Parameters::attachView(ZOVAAX_GUI* view) {
+    view_ = view;
+    if (editor_) editor_->setModifierGetter(std::make_unique<AAXModifierGetter>(view));
+}
+
+void ZOVAAX_Parameters::openView(void* hostWindow) {
+    if (!view_ || !editor_) return;
+    editor_->reparent(hostWindow, 0, 0);
+    viewOpen_ = true;
+}
+
+void ZOVAAX_Parameters::closeView() {
+    attachView(nullptr);
+    if (std::exchange(viewOpen_, false)) editor_->detach();
+}
+
+void ZOVAAX_Parameters::editorIdle() {
+    if (!openEditor()) return;
+    deliverEditorChunk(true);
+    if (openEditor()) openEditor()->idle();
+}
