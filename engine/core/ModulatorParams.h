@@ -1,6 +1,7 @@
-// An LFO: the settings that all voices share, and the run of one voice through them.
+// An LFO: the settings that all voices share, and one voice's run through them.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <vector>
@@ -11,50 +12,89 @@
 
 namespace Zov::N4 {
 
-// Every shape is a row of straight lines. Parameters and step data may come from any one thread while voices run.
+// Every shape is a row of straight lines. One thread at a time sets parameters and step data, while voices run.
 class ModulatorParams {
 public:
     enum Parameter : int { On, Mode, Sync, Rate, Trigger, Delay, Fade, RandomRate, RandomDepth, RandomStart };
-    enum Trigger : int { FreeRunning, FirstNote, EveryNote };
+    static constexpr int parameterCount = 10;
+    static const kxParameterTypeString modeType, triggerType;
+    static const kxParameterTypeLfoRate rateType;
+    static const kxParameterTypeFloat timeType, randomDepthType;
 
+    ModulatorParams();
+
+    void prepare(kxStreamInfo* stream, float controlRate);  // ticks a second
+    void tempoChanged() { updateIncrement(); }
+    void setParameter(int index, float value);
+    // int32 count, int16 loop start, int16 step that a released voice jumps to, then count times {float value -1..1,
+    // float length}; all lengths together are one cycle. Nothing at all: no steps. False when the data is damaged.
+    bool setStepData(const void* bytes, int length);
+    const void* stepData(int& length) const;
+    void advance(int frames);  // audio thread, once a block: moves the phase of the voices that don't restart
+
+    int generation() const { return generation_; }  // rises with every change
+    bool on() const { return values_[On] >= 0.5f; }
+    float increment() const { return increment_; }  // cycles per tick
+
+private:
+    friend class StepCycle;
     struct Line {
         float from, to;  // -1..1
         float length;    // share of the cycle
     };
     struct Shape {
         std::vector<Line> lines;
-        int loopStart = 0;
-        int releaseStep = 0;  // a released voice jumps here; past the last line: it goes on
-        bool random = false;  // each line takes a new random level
-        std::vector<std::uint8_t> data;
+        int loopStart = 0, releaseStep = 0;
+        bool random = false;  // each line takes a level of its own
     };
-
-    ModulatorParams();
-
-    void prepare(kxStreamInfo* stream, float controlRate);  // ticks a second
-    void tempoChanged();
-    void setParameter(int index, float value);
-    bool setStepData(const void* bytes, int length);  // int32 count, int16 loop start, int16 release step, then
-                                                      // count times {float value, float length}; false when damaged
-    const void* stepData(int& length) const;
-    void advance(int frames);  // audio thread, once a block: moves the common phase of free-running voices
-
-    int generation() const { return generation_; }  // rises with every change
-    bool on() const { return on_; }
-    float increment() const { return increment_; }  // cycles per tick
-
-private:
-    friend class StepCycle;
+    static const Shape& builtinShape(int mode);
+    float cyclesPerQuarterNote() const;
     void updateIncrement();
 
-    RtPublished<const Shape> steps_;
+    struct Steps {
+        Shape shape;
+        std::vector<std::uint8_t> data;
+    };
+    RtPublished<Steps> steps_;
     kxStreamInfo* stream_ = nullptr;
     float controlRate_ = 44100.0f / 32;
-    double phase_ = 0;  // 0..1
-    std::array<Relaxed<float>, 10> values_;
+    float phase_ = 0;  // 0..1
+    std::array<Relaxed<float>, parameterCount> values_;
     Relaxed<int> generation_ = 0;
-    Relaxed<bool> on_ = false;
     Relaxed<float> increment_ = 0.0f;
+};
+
+// The LFO of one voice; audio thread.
+class StepCycle {
+public:
+    float start(ModulatorParams& params, bool firstNote);  // its first value
+    void update();                                         // takes changed settings over
+    void release();                                        // jumps to the release step, where there is one
+    float next() { return nextScaled(1); }                 // once a tick
+    float nextScaled(float rate) {
+        if (!params_ || !on_) return 0;
+        if (fade_ < 1) fade_ = std::min(1.0f, fade_ + fadeStep_);
+        remaining_ -= step_ * rate;
+        if (remaining_ < 0) advance();
+        return value();
+    }
+    bool isOutdated() const { return params_ && generation_ != params_->generation(); }
+
+private:
+    void advance();
+    void enter(const ModulatorParams::Shape& shape, int line);
+    void beginCycle();
+    float value() const { return (remaining_ * slope_ + base_) * std::max(fade_, 0.0f) * depth_; }
+    template <typename Use>
+    void withShape(Use use) const;
+
+    ModulatorParams* params_ = nullptr;
+    int generation_ = 0, line_ = 0;
+    bool on_ = false;
+    float length_ = 1, step_ = 0;                 // of the line: share of the cycle, share of the line per tick
+    float remaining_ = 0, slope_ = 0, base_ = 0;  // 1..0 along the line
+    float fade_ = 1, fadeStep_ = 0;               // negative: still delayed
+    float rate_ = 1, depth_ = 1;                  // random deviation of this cycle
 };
 
 }  // namespace Zov::N4

@@ -3,6 +3,8 @@
 
 #include <memory>
 
+#include "framework/realtime.h"
+
 namespace Zov::N4 {
 
 // Owns the rest of its list.
@@ -16,7 +18,7 @@ struct N4Assignment {
     const void* source = nullptr;
     int parameterIndex = 0;
     float minimum = 0, maximum = 1;
-    float sourceValue = 0.5f;  // 0..1
+    Relaxed<float> sourceValue = 0.5f;  // 0..1
     int mode = 0;
 
     float target(float value) const { return minimum + (maximum - minimum) * value; }

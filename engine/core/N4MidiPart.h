@@ -25,7 +25,10 @@ protected:
     // This part's entry, its children behind it; null before it has joined a patch. Audio thread.
     const PartEntry* entry() const { return entry_; }
 
+    N4PatchContext* patchContext() const { return context_; }
+
 private:
+    N4PatchContext* context_;
     Relaxed<const PartEntry*> entry_ = nullptr;
 };
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/core/HeldNotes.h"
+#include "engine/core/N4Assignment.h"
 #include "engine/core/N4PatchContext.h"
 #include "engine/core/PartRecord.h"
 
@@ -18,17 +19,24 @@ class N4Patch : public kxDSP, public kxPartHost {
 public:
     static constexpr int channelCount = SurroundChannel::Count;
 
+    // Sources of assignments: 0..127 are the MIDI controllers.
+    static constexpr int firstLaneSource = 186;  // twelve lanes of a loop automator
+
     N4Patch(N4Instance& owner, kxStreamInfo* stream);
     ~N4Patch() override;
 
-    // Parts.
+    // Parts. Indices count the flattened tree.
     int partCount() const;
     kxDSP* part(int index) const;  // null outside the patch and for a part of unknown type
-    int insertPart(int index, const XmlElement& part, std::string* message = nullptr);  // its index
-    bool removePart(int index);                                                         // with its sub-tree
+    // Inserts one part before the one that has this index, into the same group. Its index, or -1 when the element isn't
+    // a part.
+    int insertPart(int index, const XmlElement& part, std::string* message = nullptr);
+    bool removePart(int index);  // with its sub-tree
     int partIndex(const kxDSP* part) const override;
     float partParameterValue(int part, int index) const override;
     void setPartParameter(int part, int index, float value);
+    // Asks the parts that `part` stands in, the innermost first.
+    const void* askParentPart(const kxDSP* part, int key, int& length) const;
 
     // Replaces everything. False, with nothing changed, when the element isn't a patch; what can't be used in it is
     // left out and told in the message.
@@ -44,14 +52,21 @@ public:
     // The buffers of output bus 0..31 for this block; bus 0 and every bus that leads nowhere are the main outputs.
     float* const* selectOutputBuffers(int bus, int channels);
 
+    // Sets every destination of a source, value 0..1; audio thread. While a source drives its destinations the patch
+    // keeps their set values and returns to them afterwards.
+    void applyAssignments(int source, float value);
+    void driveAssignments(int source, bool driven);
+
     const HeldNotes& heldNotes() const { return heldNotes_; }
     N4PatchContext& context() { return context_; }
+    void freeAllVoices();  // audio thread, or while nobody renders
 
     bool setData(int key, const void* bytes, int length) override;
     const void* getData(int key, int& length) override;
     void setChildParameter(zovPlugin::IDSPInterface* child, int index, float value) override;
     bool prepare(kxStreamInfo* stream) override;
     void tempoChanged(int flags, double jump) override;
+    // `out` are `channelCount` buffers in the engine's order, in which the parts work in place; `in` isn't used.
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void setParameter(int index, float value) override;
     bool midiIn(MidiEvent& event) override;
@@ -61,8 +76,59 @@ public:
     N4Patch* patch() override { return this; }
 
 private:
+    struct Assignment : N4Assignment {
+        int source = 0;
+        std::string name, destination;  // as written: "part/key", or a key of the patch itself
+        PartRecord* record = nullptr;   // null: the patch itself
+        int parameter = -1;             // -1: there is no such destination
+        Relaxed<bool> driven = false;
+        Relaxed<float> setValue = 0.0f;
+    };
+    // Everything that is exchanged as a whole when parts come and go.
+    struct Tree {
+        std::vector<std::shared_ptr<PartRecord>> records;  // in the order of the entries
+        std::vector<PartEntry> entries;
+        std::vector<std::shared_ptr<Assignment>> assignments;
+        std::vector<PartRecord*> leaving;  // whose voices the audio thread has to free
+        std::atomic<bool> entered{false};  // it has, and uses this tree
+        std::vector<float> savedInputs;    // of parts that fade, one set of channels for each level of the tree
+    };
+    using TreeReader = RtPublished<Tree>::Reader;
+
+    std::shared_ptr<PartRecord> createPart(const XmlElement& element, std::string* message);
+    std::unique_ptr<Tree> copyTree() const;
+    void publish(std::unique_ptr<Tree> tree);
+    void readAssignment(Tree& tree, const XmlElement& element, std::string* message);
+    void collectGarbage();
+    void makeRoomForFades(Tree& tree) const;
+
+    template <typename Visit>
+    void forEachRunningPart(const Tree& tree, Visit visit);  // visit(kxDSP&)
+    void updateState(const Tree& tree);
+    void updateSolo(const Tree& tree);
+    MidiEvent pitchEvent();
+    void greet(kxDSP& part);  // tells a part that starts to run about state, tempo and pitch
+    Assignment* findDriven(const Tree& tree, const PartRecord* record, int parameter) const;
+    void setValue(PartRecord* record, int parameter, float value);
+
     N4PatchContext context_;
     HeldNotes heldNotes_;
+    std::string title_, texts_[10];
+    XmlElement system_;
+
+    RtPublished<Tree> tree_;
+    std::recursive_mutex edit_;                         // held by whoever exchanges the tree
+    std::vector<std::shared_ptr<PartRecord>> leaving_;  // parts that left, until the audio thread has let go of them
+    int maxBlockSize_ = 0;
+    int latency_ = 0;
+
+    std::atomic<bool> stateChanged_{true}, soloChanged_{false}, disabledNow_{false};
+    Relaxed<std::uint8_t> anySolo_ = std::uint8_t{0};
+    Relaxed<float> bend_ = 0.0f;      // -1..1
+    Relaxed<float> fadeStep_ = 0.0f;  // per frame
+
+    Tree* rendering_ = nullptr;  // while process() runs
+    int fadeDepth_ = 0;
 };
 
 }  // namespace Zov::N4

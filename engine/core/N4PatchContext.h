@@ -12,14 +12,16 @@ namespace content {
 class Store;
 }
 class N4VoicePool;
+class OutputBuses;
 
 struct N4PatchContext {
     content::Store* content = nullptr;
     N4VoicePool* voices = nullptr;
+    OutputBuses* outputs = nullptr;
     const HostInputBlock* hostInput = nullptr;
     N4Instance* instance = nullptr;
     N4Patch* patch = nullptr;  // null in the instance's own context
-    const PatchState* state = nullptr;
+    PatchState state;
     ModulatorParams lfo[2];
 };
 

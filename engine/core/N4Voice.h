@@ -55,11 +55,19 @@ private:
     N4Voice* newest_ = nullptr;
 };
 
+// A module that holds voices, its own or those of players inside it. Before it is deleted or reset while others play,
+// the audio thread makes it give them back.
+class N4VoiceOwner {
+public:
+    virtual ~N4VoiceOwner() = default;
+    virtual void freeAllVoices() = 0;
+};
+
 // What an instrument plays its voices with; see N4Voices.
-class N4VoiceUser {
+class N4VoiceUser : public N4VoiceOwner {
 public:
     explicit N4VoiceUser(N4VoicePool* pool) : pool_(pool) {}
-    virtual ~N4VoiceUser();
+    ~N4VoiceUser() override;
     N4VoiceUser(const N4VoiceUser&) = delete;
     N4VoiceUser& operator=(const N4VoiceUser&) = delete;
 
@@ -67,7 +75,7 @@ public:
     virtual void detachVoice(N4Voice* voice);
     // The voice is one too many: frees it at once; instruments override this with a short fade.
     virtual void resetVoice(N4Voice* voice);
-    void freeAllVoices();
+    void freeAllVoices() override;
     void freeVoice(N4Voice* voice);                       // also unlinks it
     void setMaxVoices(int count) { maxVoices_ = count; }  // 0 for no limit; any thread
     void setPriority(float priority) { priority_ = priority; }

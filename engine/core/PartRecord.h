@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <span>
 #include <string>
 
 #include "engine/core/XmlElement.h"
@@ -11,7 +9,7 @@
 
 namespace Zov::N4 {
 
-class N4VoiceUser;
+class N4VoiceOwner;
 
 struct PartRecord {
     PartRecord() = default;
@@ -19,41 +17,41 @@ struct PartRecord {
     PartRecord(const PartRecord&) = delete;
     PartRecord& operator=(const PartRecord&) = delete;
 
-    bool runsChildren() const { return kind == GroupModule || kind == MidiModule; }
-    bool takesMidi() const { return kind >= GroupModule && kind <= MidiEffectModule; }
+    int kind() const { return type ? type->kind : -1; }
+    bool runsChildren() const { return kind() == GroupModule || kind() == MidiModule; }
+    bool takesMidi() const { return kind() >= GroupModule && kind() <= MidiEffectModule; }
 
+    const ModuleType* type = nullptr;
     kxDSP* module = nullptr;  // null when the type isn't known
-    std::string typeName;
-    int kind = -1;  // ModuleKind
-    N4VoiceUser* voices = nullptr;
-    XmlElement unknown;  // the element of an unknown type, written back as it came
+    N4VoiceOwner* voices = nullptr;
+    XmlElement element;  // type and names; for an unknown type all that it came with, to be written back
 
-    // Set by any thread.
-    Relaxed<bool> muted = false, soloed = false;
-    Relaxed<bool> bypassed = false;
+    // Any thread may set these.
+    Relaxed<bool> muted = false, soloed = false, bypassed = false;
     Relaxed<bool> silencedBySolo = false;  // something else is soloed
 
-    // The audio thread bypasses a part by fading from its output to its input, and stops calling it. The patch's poll
-    // then resets it, and only after that it may fade in again.
+    // The audio thread bypasses a part by fading from its output to its input, then stops calling it. The patch's poll
+    // resets it, and only after that it may fade in again.
     enum BypassState : int { Running, FadedOut, Reset };
     std::atomic<int> bypassState{Running};
-    float bypassGain = 0, muteGain = 0;    // 0: the part's output, 1: its input
-    std::atomic<bool> voicesFreed{false};  // the audio thread has let go of a part that left the patch
+    float bypassGain = 0, muteGain = 0;  // 0: the part's output, 1: its input
 };
 
-// Children follow their parent. The audio thread and the modules read entries; they stay where they are for as long as
-// the part may use them.
+// Children follow their parent. Entries stay where they are for as long as a part may use them.
 struct PartEntry {
     PartRecord* record;
     std::int32_t below;  // entries of the sub-tree under this one: the next sibling is at index + below + 1
 };
 static_assert(sizeof(PartEntry) == 16);
 
-// Calls visit(entry) for each direct child.
+// Calls visit(entry) for each of `count` entries that has no parent among them.
 template <typename Visit>
-void forEachChild(const PartEntry* parent, Visit visit) {
-    for (const PartEntry *child = parent + 1, *end = parent + 1 + parent->below; child < end; child += child->below + 1)
-        visit(*child);
+void forEachTopEntry(const PartEntry* first, int count, Visit visit) {
+    for (const PartEntry *entry = first, *end = first + count; entry < end; entry += entry->below + 1) visit(*entry);
+}
+template <typename Visit>
+void forEachChild(const PartEntry& parent, Visit visit) {
+    forEachTopEntry(&parent + 1, parent.below, visit);
 }
 
 }  // namespace Zov::N4

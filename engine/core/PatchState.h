@@ -1,13 +1,15 @@
-// What a patch tells all its parts at once: data key `N4ps`.
+// What a patch tells all its parts at once: data key `N4ps`. The audio thread writes it, any thread may read it.
 #pragma once
 
 #include <cstdint>
 
+#include "framework/realtime.h"
+
 namespace Zov::N4 {
 
 struct PatchModulationRow {
-    std::int32_t source, modifier, destination, operatorCode;
-    float amount, depth;  // as ModMatrix keeps them
+    Relaxed<std::int32_t> source = 0, modifier = 0, destination = 0, operatorCode = 0;
+    Relaxed<float> amount = 0.5f, depth = 0.0f;  // as ModMatrix keeps them
 };
 
 struct PatchState {
@@ -18,10 +20,10 @@ struct PatchState {
     std::int32_t spare;
     float mainGain, sendGain;  // applied by every part's output block
     PatchModulationRow rows[2];
-    std::int32_t monoOverride;   // 0 the part decides, 1 poly, 2 mono
-    std::int32_t glideOverride;  // 0 the part decides, else its glide mode + 1
-    float glideTimeScale;
-    float panOffset;  // -0.5..0.5
+    Relaxed<std::int32_t> monoOverride = 0;   // 0 the part decides, 1 poly, 2 mono
+    Relaxed<std::int32_t> glideOverride = 0;  // 0 the part decides, else its glide mode + 1
+    Relaxed<float> glideTimeScale = 1.0f;
+    Relaxed<float> panOffset = 0.0f;  // -0.5..0.5
 };
 static_assert(sizeof(PatchState) == 116);
 

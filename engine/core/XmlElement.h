@@ -11,10 +11,10 @@ namespace Zov::N4 {
 
 // Texts are UTF-8. Names compare without regard to case, attributes keep their order.
 struct XmlElement {
-    std::string name;
-    std::vector<std::pair<std::string, std::string>> attributes;
-    std::string text;  // all character data of the element itself; blanks between child elements are dropped
-    std::vector<XmlElement> children;
+    std::string name = {};
+    std::vector<std::pair<std::string, std::string>> attributes = {};
+    std::string text = {};  // all character data of the element itself; blanks between child elements are dropped
+    std::vector<XmlElement> children = {};
 
     bool is(std::string_view otherName) const;
     const XmlElement* child(std::string_view childName) const;  // the first one; null when there is none

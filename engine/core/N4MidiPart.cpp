@@ -1,0 +1,38 @@
+#include "engine/core/N4MidiPart.h"
+
+namespace Zov::N4 {
+
+using namespace zovPlugin;
+
+void N4Part::process(float* const*, float* const*, int, int& flags, int) {
+    if (!(flags & ProcessFlags::InputSilent)) flags &= ~ProcessFlags::OutputSilent;
+}
+
+N4MidiPart::N4MidiPart(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), context_(N4::patchContext(owner)) {}
+
+bool N4MidiPart::setData(int key, const void* bytes, int) {
+    if (key != fourCharCode("N4pc")) return false;
+    entry_ = static_cast<const PartEntry*>(bytes);
+    return true;
+}
+
+bool N4MidiPart::midiIn(MidiEvent& event) {
+    const PartEntry* const self = entry();
+    if (!self) return false;
+    forEachChild(*self, [&](const PartEntry& child) { context_->patch->sendMidi(child, event); });
+    return true;
+}
+
+void N4MidiPart::process(float* const*, float* const* out, int frames, int& flags, int offset) {
+    const PartEntry* const self = entry();
+    if (!self) return;
+    constexpr int silence = ProcessFlags::InputSilent | ProcessFlags::OutputSilent;
+    int childFlags = flags;
+    forEachChild(*self,
+                 [&](const PartEntry& child) { context_->patch->renderPart(out, frames, childFlags, offset, child); });
+    const bool sounded = !(childFlags & ProcessFlags::InputSilent);
+    flags = (childFlags & ~silence) | (flags & silence);
+    if (sounded) flags &= ~ProcessFlags::OutputSilent;
+}
+
+}  // namespace Zov::N4

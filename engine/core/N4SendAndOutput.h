@@ -1,0 +1,36 @@
+// How a part's sound leaves it: level, pan, one of the patch's outputs and four sends.
+#pragma once
+
+#include <array>
+
+#include "engine/core/N4PatchContext.h"
+
+namespace Zov::N4 {
+
+class N4SendAndOutput {
+public:
+    static constexpr int sendCount = 4;
+    enum Parameter : int { Level, Pan, Bus, FirstSend, ParameterCount = FirstSend + 3 * sendCount };
+    static const kxParameterTypeString busType;  // the patch itself, then its 32 outputs
+
+    explicit N4SendAndOutput(N4PatchContext* patch) : patch_(patch) { update(); }
+
+    void prepare(kxStreamInfo* stream);  // gains jump to where they are going
+    // Level is a linear gain, the rest normalised: pan, output, then for each send whether it is on, whether it is
+    // taken before the level, and its own level.
+    void setParameter(int index, float value);
+    void update();  // after a change of the patch's state
+    // Adds the channels to the output and the sends; without channels only the ramps go on. Audio thread.
+    void mix(const float* const* buffers, int frames, int offset, int channels);
+
+private:
+    enum Gain : int { OutputLeft, OutputRight, SendLeft, SendRight, GainCount };
+
+    N4PatchContext* patch_;
+    float step_ = 32 / 44100.f;
+    std::array<Relaxed<float>, ParameterCount> values_{1.0f, 0.5f};
+    std::array<Relaxed<float>, GainCount> targets_;
+    std::array<float, GainCount> gains_{};
+};
+
+}  // namespace Zov::N4

@@ -1,0 +1,96 @@
+#include "engine/core/parameterXml.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "framework/text.h"
+
+namespace Zov::N4 {
+namespace {
+
+std::string toHex(const void* bytes, int length) {
+    std::string hex;
+    for (int i = 0; i < length; ++i) {
+        const int byte = static_cast<const std::uint8_t*>(bytes)[i];
+        hex += "0123456789ABCDEF"[byte >> 4];
+        hex += "0123456789ABCDEF"[byte & 15];
+    }
+    return hex;
+}
+
+std::optional<std::string> fromHex(std::string_view hex) {
+    const auto digit = [](char c) {
+        return c >= '0' && c <= '9'   ? c - '0'
+               : c >= 'A' && c <= 'F' ? c - 'A' + 10
+               : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                                      : -1;
+    };
+    std::string bytes;
+    if (hex.size() % 2) return std::nullopt;
+    for (std::size_t i = 0; i < hex.size(); i += 2) {
+        const int high = digit(hex[i]), low = digit(hex[i + 1]);
+        if (high < 0 || low < 0) return std::nullopt;
+        bytes += static_cast<char>(high << 4 | low);
+    }
+    return bytes;
+}
+
+int findParameter(kxDSP& node, const XmlElement& element) {
+    if (const auto* parameter = dynamic_cast<kxDSP::kxParameter*>(node.getAttribute(element.name)))
+        return parameter->index;
+    for (int i = node.getParameterCount(true) - 1; i >= 0; --i) {
+        const ParameterRecord* record = node.getParameterInfo(i);
+        if (record && record->key && element.is(record->key)) return i;
+    }
+    return -1;
+}
+
+}  // namespace
+
+void addMessage(std::string* message, const std::string& line) {
+    if (message) *message += (message->empty() ? "" : "\n") + line;
+}
+
+bool readParameter(kxDSP& node, const XmlElement& element, std::string* message) {
+    const int index = findParameter(node, element);
+    const auto refuse = [&](const char* reason) {
+        addMessage(message, node.nodeName() + ": " + element.name + " " + reason);
+        return false;
+    };
+    if (index < 0) return refuse("isn't a parameter");
+    const ParameterRecord& record = *node.getParameterInfo(index);
+    if (record.flags == fourCharCode("text"))
+        return node.setData(index, element.text.c_str(), static_cast<int>(element.text.size()) + 1) ||
+               refuse("isn't taken");
+    if (record.isDataSlot()) {
+        const auto bytes = fromHex(element.text);
+        if (!bytes) return refuse("holds something other than hexadecimal bytes");
+        return node.setData(index, bytes->data(), static_cast<int>(bytes->size())) || refuse("isn't taken");
+    }
+    const auto value = parseNumber(element.text);
+    if (!value || !std::isfinite(*value)) return refuse("isn't a number");
+    node.setParameter(index, static_cast<float>(std::clamp(*value, 0.0, 1.0)));
+    return true;
+}
+
+void writeParameters(kxDSP& node, XmlElement& out, const std::function<float(int index)>& valueOf) {
+    for (int i = 0; i < node.getParameterCount(true); ++i) {
+        const ParameterRecord* record = node.getParameterInfo(i);
+        if (!record || !record->key || findParameter(node, {.name = record->key}) != i) continue;
+        if (!record->isDataSlot()) {
+            out.addChild(record->key, formatNumber("%.8f", valueOf(i)));
+            continue;
+        }
+        int length = 0;
+        const auto* data = static_cast<const char*>(node.getData(i, length));
+        if (!data || length <= 0) continue;
+        if (record->flags == fourCharCode("text")) {
+            const std::string text(data, std::find(data, data + length, '\0'));
+            if (!text.empty()) out.addChild(record->key, text);
+        } else {
+            out.addChild(record->key, toHex(data, length));
+        }
+    }
+}
+
+}  // namespace Zov::N4

@@ -1,0 +1,40 @@
+#include "engine/core/registry.h"
+
+namespace Zov::N4 {
+namespace {
+
+std::deque<ModuleType>& types() {  // a deque, so that nobody's pointer moves when a product adds its own
+    static std::deque<ModuleType> list;
+    return list;
+}
+
+const ModuleType* find(std::string_view name) {
+    for (const ModuleType& type : types())
+        if (type.name == name) return &type;
+    return nullptr;
+}
+
+const std::deque<ModuleType>& filled() {
+    static const bool once = (registerModules ? registerModules() : void(), true);
+    (void)once;
+    return types();
+}
+
+}  // namespace
+
+void (*registerModules)() = nullptr;
+
+void addModuleCreator(std::string_view name, ModuleCreator create, int kind) {
+    if (!find(name)) types().push_back({std::string(name), create, kind});
+}
+
+const ModuleType* findModuleType(std::string_view name) {
+    filled();
+    return find(name);
+}
+
+const std::deque<ModuleType>& moduleTypes() {
+    return filled();
+}
+
+}  // namespace Zov::N4
