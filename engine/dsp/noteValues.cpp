@@ -1,0 +1,18 @@
+#include "engine/dsp/noteValues.h"
+
+namespace {
+
+constexpr float lfo[] = {1.f / 8, 1.f / 6, 1.f / 5, 1.f / 4, 1.f / 3, 3.f / 8, 1.f / 2, 2.f / 3,
+                         3.f / 4, 1,       4.f / 3, 3.f / 2, 2,       8.f / 3, 3,       4};
+constexpr float delay[] = {1.f / 4, 1.f / 3, 3.f / 8, 1.f / 2, 2.f / 3, 3.f / 4, 1, 4.f / 3, 3.f / 2, 2,
+                           8.f / 3, 3,       4,       5,       6,       7,       8, 10,      12,      16};
+constexpr float longDelay[] = {1.f / 4, 1.f / 3, 3.f / 8, 1.f / 2, 2.f / 3, 3.f / 4, 1, 4.f / 3, 3.f / 2,
+                               2,       8.f / 3, 3,       4,       5,       6,       7, 8};
+
+}  // namespace
+
+const NoteValues lfoNoteValues{kxParameterTypeString("8/4|6/4|5/4|4/4|3/4|1T|2|4D|2T|4|8D|4T|8|16D|8T|16"), lfo};
+const NoteValues delayNoteValues{
+    kxParameterTypeString("32|16T|32D|16|8T|16D|8|4T|8D|1|2T|4D|2/4|5/8|3/4|7/8|4/4|5/4|6/4|8/4"), delay};
+const NoteValues longDelayNoteValues{kxParameterTypeString("16|8T|16D|8|4T|8D|4|2T|4D|2|1T|3/4|4/4|5/4|6/4|7/4|8/4"),
+                                     longDelay};

@@ -1,0 +1,18 @@
+// Lengths in notes that tempo-synced parameters choose from.
+#pragma once
+
+#include <span>
+
+#include "framework/kxParameterType.h"
+
+// A list as the parameter shows it, and what each entry is worth.
+struct NoteValues {
+    kxParameterTypeString type;
+    std::span<const float> values;
+
+    float at(float x) const { return values[static_cast<std::size_t>(type.stepOf(x))]; }  // x: normalised, any value
+};
+
+extern const NoteValues lfoNoteValues;        // cycles per quarter note
+extern const NoteValues delayNoteValues;      // eighth notes
+extern const NoteValues longDelayNoteValues;  // quarter notes

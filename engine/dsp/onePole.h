@@ -1,0 +1,16 @@
+// Coefficients of first-order filters.
+#pragma once
+
+// For state += (input - state) * coefficient with its corner at `frequency`, a fraction of the sample rate: close to
+// 1 - exp(-2 pi frequency) where one hears it.
+template <typename Number>
+Number onePoleCoefficient(Number frequency) {
+    return frequency * (Number(17.7) * (frequency * frequency - frequency) + Number(6.2831853071795865));
+}
+
+// For y = gain * (x +- previous x) + feedback * previous y, a low-pass with + and a high-pass with -, exact at its
+// corner.
+struct BilinearOnePole {
+    float feedback, lowPassGain, highPassGain;
+};
+BilinearOnePole bilinearOnePole(float frequency);  // 0..1: a fraction of half the sample rate
