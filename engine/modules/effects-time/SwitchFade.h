@@ -7,15 +7,15 @@ class SwitchFade {
 public:
     explicit SwitchFade(float floor) : floor_(floor) {}  // gain at the silent point
 
-    void prepare(float sampleRate) { rate_ = 89.37601f / sampleRate; }
+    void prepare(float sampleRate) {
+        rate_ = 89.37601f / sampleRate;
+        phase_ = Steady;
+    }
 
     // Any thread, after it has stored a setting.
     void request() { requests_.fetch_add(1, std::memory_order_release); }
     // Before a setting is read: nothing is left to do for requests made so far.
-    void markTaken() {
-        taken_ = requests_.load(std::memory_order_acquire);
-        phase_ = Steady;
-    }
+    void markTaken() { taken_ = requests_.load(std::memory_order_acquire); }
 
     bool isFading() const { return phase_ != Steady; }
     bool isPending() const { return isFading() || requests_.load(std::memory_order_acquire) != taken_; }
@@ -33,7 +33,6 @@ public:
             if (phase_ == FadingIn) {
                 phase_ = Steady;
             } else {
-                taken_ = requests_.load(std::memory_order_acquire);
                 start(FadingIn, 1, floor_ - 1);
                 return true;
             }

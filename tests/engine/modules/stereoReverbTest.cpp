@@ -114,11 +114,15 @@ TEST(StereoReverb, SwitchesRoomsInSilence) {
     reverb.set("Mix", 1);
     reverb.process(noise(44100, 0.1f), 64);
     reverb.set("RoomSize", 0.3f);
-    const StereoSignal out = reverb.process(noise(4410, 0.1f), 64);
-    double quietest = 0;
-    for (int i = 0; i + 64 <= 4410; i += 64) quietest = std::min(quietest, levelDb(std::span(out[0]).subspan(i, 64)));
-    EXPECT_LT(quietest, -60);
-    EXPECT_GT(levelDb(std::span(out[0]).subspan(3000)), -35);
+    const StereoSignal out = reverb.process(noise(6400, 0.1f), 64);
+    std::vector<double> levels;
+    for (int i = 0; i < 6400; i += 64) levels.push_back(levelDb(std::span(out[0]).subspan(i, 64)));
+    const auto quietest = std::min_element(levels.begin(), levels.end());
+    const auto loudAgain =
+        std::find_if(quietest, levels.end(), [&](double level) { return level > levels.back() - 6; });
+    EXPECT_LT(*quietest, levels.front() - 30);
+    EXPECT_GE(quietest - levels.begin(), 10);
+    EXPECT_GE(loudAgain - quietest, 4);
 }
 
 }  // namespace
