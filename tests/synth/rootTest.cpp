@@ -202,7 +202,8 @@ TEST_F(Root, ThreadsShareTheInstrument) {
         int length = 0;
         const auto* bytes = static_cast<const char*>(root->getData(fourCharCode("chnk"), length));
         const std::vector<char> state(bytes, bytes + length);
-        if (round % 10 == 0) EXPECT_TRUE(root->setData(fourCharCode("chna"), state.data(), length));
+        const bool loaded = round % 10 != 0 || root->setData(fourCharCode("chna"), state.data(), length);
+        EXPECT_TRUE(loaded);
         const std::uint8_t note[] = {0x90, 60, 100};
         root->send(note);
         root->pollObserver();
