@@ -20,7 +20,7 @@ signals:
     void dspStateChanged();
 
 public slots:
-    virtual bool trigger() = 0;                  // whether the work was done
+    virtual bool trigger() = 0;                 // whether the work was done
     virtual bool untrigger() { return false; }  // for what lasts while a button is held
 
 private:

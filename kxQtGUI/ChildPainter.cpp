@@ -9,9 +9,8 @@
 QColor ChildPainter::unpainted;
 
 ChildPainter::ChildPainter(QWidget* widget)
-    : RepaintScheduler(widget),
-      layers_{RenderData(this), RenderData(this), RenderData(this), RenderData(this),
-              RenderData(this), RenderData(this), RenderData(this), RenderData(this)} {
+    : RepaintScheduler(widget), layers_{RenderData(this), RenderData(this), RenderData(this), RenderData(this),
+                                        RenderData(this), RenderData(this), RenderData(this), RenderData(this)} {
     widget->setStyle(kxStyle::instance());
 }
 
@@ -28,7 +27,9 @@ void ChildPainter::requestRedraw() {
     redrawChildren();
 }
 
-void ChildPainter::redrawChildren() { redrawInside(widget()); }
+void ChildPainter::redrawChildren() {
+    redrawInside(widget());
+}
 
 void ChildPainter::redrawInside(QWidget* parent) {
     for (QObject* object : parent->children()) {
@@ -58,7 +59,10 @@ ChildPainter::Background ChildPainter::findBackground() const {
 
 bool ChildPainter::ensureCache() {
     const QWidget& w = *widget();
-    if (cache_.size() == w.size() && !dirty_ && !textAppearanceChanged()) return false;
+    if (!dirty_) {
+        if (cache_.size() == w.size() && !textAppearanceChanged()) return false;
+        redrawChildren();  // nobody told them
+    }
     QImage image(w.size(), QImage::Format_ARGB32_Premultiplied);
     image.fill(unpainted.isValid() ? unpainted : w.palette().color(QPalette::Window));
     if (!image.isNull()) {
@@ -83,8 +87,7 @@ bool ChildPainter::ensureCache() {
 }
 
 bool ChildPainter::textAppearanceChanged() {
-    return !layer(1).text.isEmpty() &&
-           (widget()->font() != font_ || widget()->palette().windowText() != textBrush_);
+    return !layer(1).text.isEmpty() && (widget()->font() != font_ || widget()->palette().windowText() != textBrush_);
 }
 
 void ChildPainter::paintBackground(QPainter& painter, const QRect& area) {
@@ -98,7 +101,7 @@ void ChildPainter::paintBackground(QPainter& painter, const QRect& area) {
 
 void ChildPainter::paint(QPaintEvent* event) {
     const Background background = findBackground();
-    if (background.offset != backgroundOffset_ && dynamic_cast<ChildPainter*>(background.source)) dirty_ = true;
+    if (background.offset != backgroundOffset_ && dynamic_cast<ChildPainter*>(background.source)) cache_ = {};
     const bool rendered = ensureCache();
     QPainter painter(widget());
     painter.drawImage(event->rect().topLeft(), cache_, event->rect());

@@ -9,13 +9,17 @@
 #include "kxQtGUI/RepaintScheduler.h"
 
 // Declares a layer's property and slot in a widget with a ChildPainter; both take the layer's text.
-#define LAYER_PROPERTY(number, name, setter)     \
+#define LAYER_PROPERTY(number, name, setter)        \
     Q_PROPERTY(QString name READ name WRITE setter) \
-public:                                          \
-    QString name() { return layer(number).toString(); } \
-    Q_SLOT void setter(QString s) { layer(number).parse(s); }
+public:                                             \
+    QString name() {                                \
+        return layer(number).toString();            \
+    }                                               \
+    Q_SLOT void setter(QString s) {                 \
+        layer(number).parse(s);                     \
+    }
 
-#define LAYER_PROPERTIES_2_TO_8                              \
+#define LAYER_PROPERTIES_2_TO_8                          \
     LAYER_PROPERTY(2, render2Data, setRender2DataString) \
     LAYER_PROPERTY(3, render3Data, setRender3DataString) \
     LAYER_PROPERTY(4, render4Data, setRender4DataString) \

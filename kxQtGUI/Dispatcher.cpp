@@ -68,7 +68,9 @@ bool bindToTarget(QWidget* widget, QEvent& event) {
 
 Dispatcher::Dispatcher(zov::Node* root) : root_(root) {}
 
-Dispatcher::~Dispatcher() { disconnectObject(nullptr); }
+Dispatcher::~Dispatcher() {
+    disconnectObject(nullptr);
+}
 
 bool Dispatcher::connectTarget(QObject* widget, const std::string& target, kxDSPProxy* proxy, int* parameterIndex) {
     bool bound = false;
@@ -96,7 +98,8 @@ bool Dispatcher::connectPart(QObject* widget, const std::string& part, kxDSPProx
             } else {
                 connect(widget, &QObject::destroyed, this, &Dispatcher::disconnectObject, unique);
                 observe(source);
-                idleRecords_.push_back(std::make_shared<NotificationRecord>(widget, source, *id, std::move(notification)));
+                idleRecords_.push_back(
+                    std::make_shared<NotificationRecord>(widget, source, *id, std::move(notification)));
             }
             return true;
         }
@@ -147,7 +150,8 @@ void Dispatcher::connectAction(QObject* widget, Action* action, bool held) {
 }
 
 void Dispatcher::observe(kxDSP* node) {
-    if (std::any_of(proxies_.begin(), proxies_.end(), [=](const auto& proxy) { return proxy->target() == node; })) return;
+    if (std::any_of(proxies_.begin(), proxies_.end(), [=](const auto& proxy) { return proxy->target() == node; }))
+        return;
     proxies_.push_back(std::make_unique<kxDSPProxy>(node, this));
     proxies_.back()->attach();
 }
@@ -178,8 +182,7 @@ std::vector<QPointer<ParameterConnection>> Dispatcher::connectionsWith(Condition
 std::vector<kxDSP::kxParameter> Dispatcher::getConnectedParameters(QObject* widget) const {
     std::vector<kxDSP::kxParameter> parameters;
     for (const auto& connection : connections_)
-        if (connection->widget() == widget)
-            parameters.emplace_back(connection->node(), connection->parameterIndex());
+        if (connection->widget() == widget) parameters.emplace_back(connection->node(), connection->parameterIndex());
     return parameters;
 }
 

@@ -58,7 +58,7 @@ signals:
     void valueChanged(zovPlugin::IDSPInterface* dsp, long parameterIndex, float value);  // by a widget; already stored
     void contextMenuRequested(zovPlugin::IDSPInterface* dsp, long parameterIndex, QPoint pos);
     void displayValueRequested(zovPlugin::IDSPInterface* dsp, long parameterIndex, float value);
-    void automationStateRequested(zovPlugin::IDSPInterface* dsp, long parameterIndex);  // just bound
+    void automationStateRequested(zovPlugin::IDSPInterface* dsp, long parameterIndex);       // just bound
     void someValueChanged(zovPlugin::IDSPInterface* dsp, long parameterIndex, float value);  // sent to widgets
     void stateChanged();
 

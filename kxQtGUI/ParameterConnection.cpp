@@ -69,7 +69,9 @@ void ParameterConnection::endValueChange() {
     emit signalEndValueChange();
 }
 
-void ParameterConnection::getValueText(QString& ins, double value) { ins = formatParameterText(record(), ins, value); }
+void ParameterConnection::getValueText(QString& ins, double value) {
+    ins = formatParameterText(record(), ins, value);
+}
 
 void ParameterConnection::getValueFromText(QString ins, double& value) {
     const ParameterRecord* info = record();

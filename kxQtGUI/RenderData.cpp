@@ -25,23 +25,55 @@ int indexOf(const char* const (&names)[N], const QString& name) {  // 0 for an u
 }
 
 // One overload for each kind of setting: its name in the text, how it is written and how it is read.
-const char* typeName(bool) { return "bool"; }
-const char* typeName(int) { return "int"; }
-const char* typeName(QPoint) { return "QPoint"; }
-const char* typeName(QSize) { return "QSize"; }
-const char* typeName(const QColor&) { return "QColor"; }
-const char* typeName(const QString&) { return "QString"; }
-const char* typeName(RenderData::Alignment) { return "Alignment"; }
-const char* typeName(RenderData::DrawMode) { return "RenderMode"; }
+const char* typeName(bool) {
+    return "bool";
+}
+const char* typeName(int) {
+    return "int";
+}
+const char* typeName(QPoint) {
+    return "QPoint";
+}
+const char* typeName(QSize) {
+    return "QSize";
+}
+const char* typeName(const QColor&) {
+    return "QColor";
+}
+const char* typeName(const QString&) {
+    return "QString";
+}
+const char* typeName(RenderData::Alignment) {
+    return "Alignment";
+}
+const char* typeName(RenderData::DrawMode) {
+    return "RenderMode";
+}
 
-QString written(bool value) { return value ? "1" : "0"; }
-QString written(int value) { return QString::number(value); }
-QString written(QPoint value) { return written(value.x()) + " " + written(value.y()); }
-QString written(QSize value) { return written(value.width()) + " " + written(value.height()); }
-QString written(const QColor& value) { return "0x" + QString::number(value.rgb() | 0xff000000, 16); }
-QString written(const QString& value) { return escapeValue(value); }
-QString written(RenderData::Alignment value) { return alignmentNames[value]; }
-QString written(RenderData::DrawMode value) { return drawModeNames[value]; }
+QString written(bool value) {
+    return value ? "1" : "0";
+}
+QString written(int value) {
+    return QString::number(value);
+}
+QString written(QPoint value) {
+    return written(value.x()) + " " + written(value.y());
+}
+QString written(QSize value) {
+    return written(value.width()) + " " + written(value.height());
+}
+QString written(const QColor& value) {
+    return "0x" + QString::number(value.rgb() | 0xff000000, 16);
+}
+QString written(const QString& value) {
+    return escapeValue(value);
+}
+QString written(RenderData::Alignment value) {
+    return alignmentNames[value];
+}
+QString written(RenderData::DrawMode value) {
+    return drawModeNames[value];
+}
 
 // Far outside of any widget, and small enough to calculate with.
 constexpr qint64 largestNumber = 1 << 16;
@@ -69,7 +101,9 @@ void read(QTextStream& stream, QColor& value) {
     stream >> number;
     value = QColor(static_cast<QRgb>(number));  // opaque, whatever its alpha
 }
-void read(QTextStream& stream, QString& value) { value = stream.readAll(); }
+void read(QTextStream& stream, QString& value) {
+    value = stream.readAll();
+}
 void read(QTextStream& stream, RenderData::Alignment& value) {
     value = static_cast<RenderData::Alignment>(indexOf(alignmentNames, stream.readAll()));
 }
@@ -239,8 +273,8 @@ kxPixmap RenderData::getFrame(int n) {
     }
     if (!owner_) return {};
     if (generated_.isNull() || generated_.size() != ownerSize()) {
-        generated_ = QImage(ownerSize(),
-                            transparentFakePixmap ? QImage::Format_ARGB32 : QImage::Format_ARGB32_Premultiplied);
+        generated_ =
+            QImage(ownerSize(), transparentFakePixmap ? QImage::Format_ARGB32 : QImage::Format_ARGB32_Premultiplied);
         generated_.fill(transparentFakePixmap ? 0x00ffffff : 0xffffffff);
     }
     return generated_;
@@ -322,7 +356,9 @@ void RenderData::addText(kxPixmap& image, const QString& shownText, QPoint& offs
     QPainter(&image).drawImage(0, 0, letters);
 }
 
-QSize RenderData::ownerSize() const { return owner_ ? owner_->widget()->size() : QSize(-1, -1); }
+QSize RenderData::ownerSize() const {
+    return owner_ ? owner_->widget()->size() : QSize(-1, -1);
+}
 
 void RenderData::requestRedraw() const {
     if (owner_) owner_->requestRedraw();
@@ -359,5 +395,6 @@ bool RenderData::writePrerendered() {
         if (!frame.isNull() || !text.isEmpty()) draw(painter, frame, pixmapOffset);
     }
     const QString folder = formFolder_ + "prerendered/";
-    return QDir().mkpath(folder) && image.convertToFormat(QImage::Format_ARGB32).save(folder + prerenderFileName(), "PNG");
+    return QDir().mkpath(folder) &&
+           image.convertToFormat(QImage::Format_ARGB32).save(folder + prerenderFileName(), "PNG");
 }

@@ -48,7 +48,7 @@ public:
     int shadowIntensity = 0;
     QColor shadowColor = Qt::black;
     int bumpLeft = -1, bumpTop = -1, bumpRight = -1, bumpBottom = -1;  // borders that keep their size; negative: none
-    QSize bumpShrink{0, 0};                                              // how much smaller than the widget
+    QSize bumpShrink{0, 0};                                            // how much smaller than the widget
     int bumpClipMode = 0;                                              // see drawNineSlice()
     QString text;
     QPoint textOffset;
@@ -61,7 +61,7 @@ public:
 
     void setPixmapAnimation(const QString& name);
     void setTransparentFakePixmap(bool on);
-    void setText(const QString& newText);     // as all setters: the widget is redrawn only when the value changes
+    void setText(const QString& newText);  // as all setters: the widget is redrawn only when the value changes
     void setDrawIntensity(int newIntensity);
 
     int frameCount() const { return frames_.size(); }

@@ -13,9 +13,13 @@ std::set<QWidget*>& pending() {
 
 int RepaintScheduler::suspended_ = 0;
 
-RepaintScheduler::~RepaintScheduler() { pending().erase(widget_); }
+RepaintScheduler::~RepaintScheduler() {
+    pending().erase(widget_);
+}
 
-void RepaintScheduler::schedule() { pending().insert(widget_); }
+void RepaintScheduler::schedule() {
+    pending().insert(widget_);
+}
 
 void RepaintScheduler::flushPending() {
     if (suspended_ > 0) return;

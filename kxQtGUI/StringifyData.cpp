@@ -1,6 +1,8 @@
 #include "kxQtGUI/StringifyData.h"
 
-QString escapeValue(QString text) { return text.replace('|', "||").replace(';', "|c"); }
+QString escapeValue(QString text) {
+    return text.replace('|', "||").replace(';', "|c");
+}
 
 QString unescapeValue(const QString& text) {
     QString plain;

@@ -25,9 +25,9 @@ bool isMouseEvent(const QEvent& event) {
 }
 
 bool takesKeys(const QWidget* widget) {
-    return widget && ((widget->focusPolicy() & Qt::StrongFocus) == Qt::StrongFocus ||
-                      qobject_cast<const QLineEdit*>(widget) || qobject_cast<const QTextEdit*>(widget) ||
-                      qobject_cast<const QAbstractItemView*>(widget));
+    return widget &&
+           ((widget->focusPolicy() & Qt::StrongFocus) == Qt::StrongFocus || qobject_cast<const QLineEdit*>(widget) ||
+            qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QAbstractItemView*>(widget));
 }
 
 // Hosts send some arrow keys twice.

@@ -13,7 +13,8 @@ namespace {
 
 const QColor black(0, 0, 0), white(255, 255, 255), grey(120, 120, 120), dark(80, 80, 80);
 const MenuColours light{white, grey, black, {0, 0, 0, 128}, dark};
-const MenuColours schemes[] = {  // by style number
+const MenuColours schemes[] = {
+    // by style number
     {},
     {black, grey, {155, 223, 17}, grey, dark},
     light,

@@ -21,9 +21,9 @@ struct MenuColours {
 class kxMenuInfo {
 public:
     virtual ~kxMenuInfo() = default;
-    virtual bool drawMenuFrame(const QStyleOption&, QPainter&) { return false; }          // false: the style draws it
-    virtual bool drawMenuItem(const QStyleOptionMenuItem&, QPainter&) { return false; }   // false: nothing is drawn
-    virtual QSize menuItemSize(const QStyleOptionMenuItem&, QSize) { return QSize(); }    // invalid: the style's size
+    virtual bool drawMenuFrame(const QStyleOption&, QPainter&) { return false; }         // false: the style draws it
+    virtual bool drawMenuItem(const QStyleOptionMenuItem&, QPainter&) { return false; }  // false: nothing is drawn
+    virtual QSize menuItemSize(const QStyleOptionMenuItem&, QSize) { return QSize(); }   // invalid: the style's size
 
     MenuColours colours;  // call applyColorScheme() after a change
 };

@@ -36,7 +36,9 @@ void kxFrame::setValue(double value) {
         shown.setText(requestValueString("%v", value));
 }
 
-bool kxFrame::event(QEvent* event) { return bindToTarget(this, *event) || QWidget::event(event); }
+bool kxFrame::event(QEvent* event) {
+    return bindToTarget(this, *event) || QWidget::event(event);
+}
 
 void kxFrame::childEvent(QChildEvent* event) {
     if (childEventHook(event)) QWidget::childEvent(event);
@@ -49,9 +51,13 @@ void kxFrame::mousePressEvent(QMouseEvent* event) {
     emit clicked();
 }
 
-void kxFrame::enterEvent(QEvent*) { emit enteredFrame(); }
+void kxFrame::enterEvent(QEvent*) {
+    emit enteredFrame();
+}
 
-void kxFrame::leaveEvent(QEvent*) { emit leftFrame(); }
+void kxFrame::leaveEvent(QEvent*) {
+    emit leftFrame();
+}
 
 void kxFrame::moveEvent(QMoveEvent* event) {
     if (moveEventHook(event)) QWidget::moveEvent(event);
@@ -63,7 +69,9 @@ void kxFrame::resizeEvent(QResizeEvent* event) {
     requestRedraw();
 }
 
-void kxFrame::contextMenuEvent(QContextMenuEvent* event) { emit contextMenuRequested(mapToGlobal(event->pos())); }
+void kxFrame::contextMenuEvent(QContextMenuEvent* event) {
+    emit contextMenuRequested(mapToGlobal(event->pos()));
+}
 
 void kxFrame::paint(QPaintEvent* event) {
     ChildPainter::paint(event);

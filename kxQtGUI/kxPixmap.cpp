@@ -104,13 +104,13 @@ kxPixmap kxPixmap::luminanceOverlay(const QImage& source, int intensity) {
 
 kxPixmap kxPixmap::shadow(const QImage& source, int radius, int intensity, const QColor& colour) {
     const int r = static_cast<int>(std::clamp(radius, 0, 64) * source.devicePixelRatio());
-    const int red = colour.red() * 65536 / 255, green = colour.green() * 65536 / 255, blue = colour.blue() * 65536 / 255;
+    const int red = colour.red() * 65536 / 255, green = colour.green() * 65536 / 255,
+              blue = colour.blue() * 65536 / 255;
     const auto covered = [=](double coverage) {
         const int v = static_cast<int>(std::clamp(coverage, 0.0, 255.0));
         return qRgba(v * red >> 16, v * green >> 16, v * blue >> 16, v);
     };
-    if (r == 0)
-        return changed(source, [=](QRgb pixel, int, int) { return covered(qAlpha(pixel) * intensity >> 8); });
+    if (r == 0) return changed(source, [=](QRgb pixel, int, int) { return covered(qAlpha(pixel) * intensity >> 8); });
 
     const int window = 2 * r, width = source.width() + window, height = source.height() + window;
     kxPixmap result(QImage(width, height, ::format));
@@ -133,10 +133,9 @@ kxPixmap kxPixmap::shadow(const QImage& source, int radius, int intensity, const
         unsigned char* out = blurred.data() + static_cast<std::size_t>(y + r) * width;
         CosineWindow cosine(window);
         for (int x = 0; x < width; ++x)
-            out[x] = static_cast<unsigned char>(std::clamp(cosine.next(x < image.width() ? qAlpha(row[x]) : 0,
-                                                                       x >= window ? qAlpha(row[x - window]) : 0) /
-                                                               window,
-                                                           0.0, 255.0));
+            out[x] = static_cast<unsigned char>(std::clamp(
+                cosine.next(x < image.width() ? qAlpha(row[x]) : 0, x >= window ? qAlpha(row[x - window]) : 0) / window,
+                0.0, 255.0));
     }
     for (int x = 0; x < width; ++x) {
         const auto at = [&](int y) { return blurred[static_cast<std::size_t>(y) * width + x]; };

@@ -10,7 +10,10 @@ namespace {
 class Segment {
 public:
     Segment(QPointF from, QPointF to)
-        : from(from), delta(to - from), length(std::hypot(delta.x(), delta.y())), direction(delta / std::max(length, 1e-300)) {}
+        : from(from),
+          delta(to - from),
+          length(std::hypot(delta.x(), delta.y())),
+          direction(delta / std::max(length, 1e-300)) {}
 
     double along(double x, double y) const {
         const double dx = x - from.x(), dy = y - from.y();
@@ -50,16 +53,15 @@ private:
     const std::ptrdiff_t bytesPerLine_ = target_.bytesPerLine();
 };
 
-double Stroke::coverage(const Segment& segment, const Segment* previous, const Segment* next, double x, double y) const {
+double Stroke::coverage(const Segment& segment, const Segment* previous, const Segment* next, double x,
+                        double y) const {
     const double t = thickness_, along = segment.along(x, y);
     double distance = std::abs(segment.across(x, y)), level = 1;
     if (distance > t + 0.5) return 0;
 
     // How far a flat joint reaches past its corner.
     const auto reach = [&](const Segment& other) {
-        return std::abs(other.direction.x() * segment.direction.y() -
-                        segment.direction.x() * other.direction.y()) *
-               t;
+        return std::abs(other.direction.x() * segment.direction.y() - segment.direction.x() * other.direction.y()) * t;
     };
     if (along < 0) {
         const int style = previous ? line_.connectStyle : line_.startStyle;
@@ -170,7 +172,8 @@ void kxPixmap::drawPolyline(QImage& target, const LineDescription& line, const Q
     std::vector<QPointF> path;
     for (int i = 0; i < count; ++i) {
         if (!std::isfinite(points[i].x()) || !std::isfinite(points[i].y())) return;
-        path.emplace_back(std::clamp(points[i].x(), -farthest, farthest), std::clamp(points[i].y(), -farthest, farthest));
+        path.emplace_back(std::clamp(points[i].x(), -farthest, farthest),
+                          std::clamp(points[i].y(), -farthest, farthest));
     }
     if (target.isNull() || path.size() < 2 || !std::isfinite(line.thickness)) return;
     const bool ring = line.fill & LineDescription::Ring;

@@ -6,10 +6,13 @@
 
 void kxStyleInfo::drawBackground(QPainter& painter, const QWidget* part, const QRect& area) const {
     owner_->ensureCache();
-    painter.drawImage(area.topLeft(), owner_->cache(), QRect(part->mapTo(owner_->widget(), area.topLeft()), area.size()));
+    painter.drawImage(area.topLeft(), owner_->cache(),
+                      QRect(part->mapTo(owner_->widget(), area.topLeft()), area.size()));
 }
 
-kxScrollbarInfo::kxScrollbarInfo(ChildPainter* owner) : kxStyleInfo(owner) { scrollBarLayers.fill(RenderData(owner)); }
+kxScrollbarInfo::kxScrollbarInfo(ChildPainter* owner) : kxStyleInfo(owner) {
+    scrollBarLayers.fill(RenderData(owner));
+}
 
 void kxScrollbarInfo::drawPart(QPainter& painter, int number, const QRect& area, bool horizontal) {
     RenderData& layer = scrollBarLayers[number + (horizontal ? Horizontal : 0)];

@@ -9,13 +9,15 @@
 
 namespace {
 
-// Reads a number at the position and moves past it, whatever the locale.
+// Reads a number at the position and moves past it, whatever the locale. A whole number ends before its point: in
+// "*100.0l" the ".0" asks for no decimals.
 std::optional<double> readNumber(const std::string& text, std::size_t& position) {
     const std::size_t start = position + (text[position] == '+');
     double number = 0;
     const auto [end, error] = std::from_chars(text.data() + start, text.data() + text.size(), number);
     if (error != std::errc() || !std::isfinite(number)) return {};
-    position = end - text.data();
+    const std::size_t point = text.find('.', start), after = end - text.data();
+    position = number == std::trunc(number) ? std::min(point, after) : after;
     return number;
 }
 
@@ -60,7 +62,7 @@ QString formatValueText(const QString& format, double value, ValueStringRequeste
             case 'd': {
                 directive.lower = lower.value_or(-144);
                 directive.upper = upper.value_or(0);
-                const double level = value <= 0                                    ? directive.lower
+                const double level = value <= 0                                     ? directive.lower
                                      : value > std::pow(10, directive.upper * 0.05) ? directive.upper
                                                                                     : 20 * std::log10(value);
                 number = (level - directive.lower) * directive.factor + directive.lower;

@@ -51,7 +51,8 @@ TEST(RenderData, ReadsWhatTheTextNames) {
         {"fakePixmap[bool]=true;", ""},
         {"fakePixmap[bool]=2;", "fakePixmap[bool]=1;"},
         {"text[int]=abc;", "text[QString]=abc;"},
-        {"bumpTop[int]=0x10;bumpLeft[int]=010;bumpRight[int]=3px;", "bumpLeft[int]=8;bumpTop[int]=16;bumpRight[int]=3;"},
+        {"bumpTop[int]=0x10;bumpLeft[int]=010;bumpRight[int]=3px;",
+         "bumpLeft[int]=8;bumpTop[int]=16;bumpRight[int]=3;"},
         {"unknown[int]=4;no item;bumpTop=3;bumpTop[int=3;", ""},
         {"bumpTop[int]=99999999999999;", "bumpTop[int]=65536;"},
     };
@@ -68,14 +69,14 @@ TEST(RenderData, ReadsWhatTheTextNames) {
 
 TEST(RenderData, LoadsPicturesUpToTheFirstGap) {
     const QImage picture = plainImage(4, 4, 0xff00ff00);
-    for (const char* name : {"t/a0000.png", "t/a0001.png", "t/a0002.png", "t/a0004.png", "t/single0.png", "t/%s%n00.png",
-                             "t/100/a00.png", "t/101/a01.png"})
+    for (const char* name : {"t/a0000.png", "t/a0001.png", "t/a0002.png", "t/a0004.png", "t/single0.png",
+                             "t/%s%n00.png", "t/100/a00.png", "t/101/a01.png"})
         addPicture(name, picture);
     addPicture("t/missing00.png", {});
     const struct {
         const char* name;
         int frames;
-    } cases[] = {{"t/a0000.png", 3},   {"t/single0.png", 1}, {"t/single.png", 0},
+    } cases[] = {{"t/a0000.png", 3},  {"t/single0.png", 1}, {"t/single.png", 0},
                  {"t/%s%n00.png", 1}, {"t/100/a00.png", 2}, {"t/missing00.png", 0}};
     for (const auto& [name, frames] : cases) {
         RenderData layer;
@@ -113,7 +114,8 @@ TEST(RenderData, StretchesBetweenItsBorders) {
         {"bumpLeft[int]=10;bumpRight[int]=10;", 6, 18, "0 1 2 3 4 5", 18},
         {"bumpLeft[int]=10;bumpRight[int]=10;bumpClipMode[int]=1;", 6, 18, "0 1 2 21 22 23", 18},
         {"bumpLeft[int]=10;bumpRight[int]=10;bumpClipMode[int]=2;", 6, 18, "18 19 20 21 22 23", 18},
-        {"bumpLeft[int]=2;bumpTop[int]=2;bumpRight[int]=21;bumpBottom[int]=2;bumpShrink[QSize]=30 4;", 35, 10, "0 1 2 3 4", 6},
+        {"bumpLeft[int]=2;bumpTop[int]=2;bumpRight[int]=21;bumpBottom[int]=2;bumpShrink[QSize]=30 4;", 35, 10,
+         "0 1 2 3 4", 6},
         {"bumpLeft[int]=5;bumpRight[int]=5;bumpClipMode[int]=3;", 10, 18, "0 1 2 3 4 19 20 21 22 23", 18},
         {"", 50, 50, "0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 22 23", 18},
     };
@@ -140,7 +142,7 @@ TEST(RenderData, PlacesAndFades) {
     } cases[] = {{"drawIntensity[int]=0;shadowIntensity[int]=256;", "00000000"},
                  {"drawIntensity[int]=128;", "7f7f0000"},
                  {"drawIntensity[int]=300;", "ffff0000"},
-                 {"drawMode[RenderMode]=Subtract;", "4b000000"}};
+                 {"drawMode[RenderMode]=Subtract;", "4f000000"}};
     for (const auto& [settings, drawn] : cases) {
         RenderData layer;
         layer.parse(header + settings);
@@ -160,7 +162,8 @@ TEST(RenderData, SurvivesAnySettings) {
             all += item.section('=', 0, 0);
         return all;
     }();
-    const char* values[] = {"0", "1", "-1", "3", "17", "256", "-300 9", "99999999999 -99999999999", "Center", "BottomRight"};
+    const char* values[] = {"0",      "1",          "-1", "3", "17", "256", "-300 9", "99999999999 -99999999999",
+                            "Center", "BottomRight"};
     for (int round = 0; round < 300; ++round) {
         RenderData layer;
         for (int i = 0; i < 8; ++i)

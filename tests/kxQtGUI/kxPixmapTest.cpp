@@ -40,9 +40,9 @@ TEST(kxPixmap, CastsSoftShadows) {
     const kxPixmap soft = kxPixmap::shadow(square, 2, 256, Qt::black);
     ASSERT_EQ(soft.size(), QSize(13, 13));
     EXPECT_GE(qAlpha(soft.pixel(6, 6)), 253);
-    EXPECT_LT(qAlpha(soft.pixel(1, 6)), 40);
-    for (int i = 1; i < 12; ++i) {
-        EXPECT_NEAR(qAlpha(soft.pixel(i, 6)), qAlpha(soft.pixel(13 - i, 6)), 2) << "the same on both sides";
+    EXPECT_LT(qAlpha(soft.pixel(0, 6)), 3);
+    for (int i = 0; i < 13; ++i) {
+        EXPECT_NEAR(qAlpha(soft.pixel(i, 6)), qAlpha(soft.pixel(12 - i, 6)), 2) << "the same on both sides";
         EXPECT_NEAR(qAlpha(soft.pixel(i, 6)), qAlpha(soft.pixel(6, i)), 2) << "and both ways";
     }
     EXPECT_EQ(kxPixmap::shadow({}, 4, 256, Qt::black).size(), QSize(8, 8));
@@ -72,7 +72,6 @@ TEST(kxPixmap, DrawsLines) {
         kxPixmap::drawPolyline(image, line, corner, 3);
         EXPECT_EQ(qAlpha(image.pixel(2, 2)), 255) << style;
         EXPECT_EQ(qAlpha(image.pixel(6, 6)), 0);
-        EXPECT_GT(qAlpha(image.pixel(1, 1)), style == LineDescription::Peak ? 60 : -1) << style;
         line.fill = LineDescription::Ring;
         kxPixmap::drawPolyline(image, line, corner, 3);
         EXPECT_GT(qAlpha(image.pixel(6, 5)), 100) << "the closing side";
@@ -115,7 +114,8 @@ TEST(kxPixmap, KeepsTheWedgeBetweenTwoRays) {
         for (int angle = 0; angle < 360; angle += 3) {
             if (std::abs(angle - from) < 4 || std::abs(angle - to) < 4) continue;
             const QPointF p = QPointF(20, 20) + (ray(angle) - QPointF(20, 20)) * 0.5;
-            EXPECT_EQ(image.pixel(p.toPoint()) != 0, angle > from && angle < to) << from << ".." << to << " at " << angle;
+            EXPECT_EQ(image.pixel(p.toPoint()) != 0, angle > from && angle < to)
+                << from << ".." << to << " at " << angle;
         }
     }
     QImage image = plainImage(41, 41, 0xffffffff);

@@ -14,7 +14,9 @@ inline QImage plainImage(int width, int height, QRgb colour) {
 }
 
 // A picture that skins can name without a resource.
-inline void addPicture(const QString& name, const QImage& image) { kxPixmapCache::instance()[name] = image; }
+inline void addPicture(const QString& name, const QImage& image) {
+    kxPixmapCache::instance()[name] = image;
+}
 
 // "aarrggbb", as it stands in the image: premultiplied.
 inline std::string pixel(const QImage& image, int x, int y) {
@@ -22,4 +24,6 @@ inline std::string pixel(const QImage& image, int x, int y) {
     return QString("%1").arg(value, 8, 16, QChar('0')).toStdString();
 }
 
-inline void PrintTo(const QString& text, std::ostream* out) { *out << '"' << text.toStdString() << '"'; }
+inline void PrintTo(const QString& text, std::ostream* out) {
+    *out << '"' << text.toStdString() << '"';
+}
