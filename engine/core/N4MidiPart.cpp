@@ -12,7 +12,7 @@ N4MidiPart::N4MidiPart(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream
 
 bool N4MidiPart::setData(int key, const void* bytes, int) {
     if (key != fourCharCode("N4pc")) return false;
-    entry_ = static_cast<const PartEntry*>(bytes);
+    entry_.store(static_cast<const PartEntry*>(bytes), std::memory_order_release);
     return true;
 }
 

@@ -613,11 +613,13 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
     approach(record.bypassGain, record.bypassed);
     approach(record.muteGain, record.muted || record.silencedBySolo);
     const float to = kept();
-    if (from == 0 && to == 0) return run();
+    const std::size_t level = static_cast<std::size_t>(channelCount) * maxBlockSize_, saveAt = fadeDepth_ * level;
+    // A group that has just become deeper than the tree this block began with goes without its fade.
+    if ((from == 0 && to == 0) || saveAt + level > rendering_->savedInputs.size()) return run();
 
     const int flagsBefore = flags;
     const int count = std::max(channelWidth(flags), std::min(stream_->outputChannelCount(), channelCount));
-    float* const saved = &rendering_->savedInputs[static_cast<std::size_t>(fadeDepth_) * channelCount * maxBlockSize_];
+    float* const saved = &rendering_->savedInputs[saveAt];
     for (int channel = 0; channel < count; ++channel)
         std::copy_n(channels[channel] + offset, frames, saved + channel * maxBlockSize_);
     ++fadeDepth_;
