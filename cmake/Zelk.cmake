@@ -36,11 +36,11 @@ find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
 include(GoogleTest)
 
-# Qt's common headers, compiled once for all targets that use them.
+# The widgets' headers, compiled once for all targets that use them.
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
 add_library(qt_headers STATIC ${CMAKE_BINARY_DIR}/qt_headers.cpp)
 target_link_libraries(qt_headers PUBLIC Qt5::Widgets)
-target_precompile_headers(qt_headers PRIVATE <QApplication> <QMouseEvent> <QPainter>)
+target_precompile_headers(qt_headers PRIVATE <QtWidgets>)
 
 function(zelk_use_qt name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
