@@ -13,7 +13,8 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while develo
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
-add_compile_options(-Wall -Wextra -Werror -ffp-contract=off -fvisibility=hidden)
+# Clang, which only builds fuzz targets, may warn of more.
+add_compile_options(-Wall -Wextra $<$<CXX_COMPILER_ID:GNU>:-Werror> -ffp-contract=off -fvisibility=hidden)
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)
@@ -35,11 +36,16 @@ find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
 include(GoogleTest)
 
-# Qt for a target: moc, uic, rcc, and the widgets' headers compiled once.
+# The widgets' headers, compiled once for all targets that use them.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
+add_library(qt_headers STATIC ${CMAKE_BINARY_DIR}/qt_headers.cpp)
+target_link_libraries(qt_headers PUBLIC Qt5::Widgets)
+target_precompile_headers(qt_headers PRIVATE <QtWidgets>)
+
 function(zelk_use_qt name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
     target_link_libraries(${name} PUBLIC Qt5::Widgets)
-    target_precompile_headers(${name} PRIVATE <QtWidgets>)
+    target_precompile_headers(${name} REUSE_FROM qt_headers)
 endfunction()
 
 # zelk_library(NAME [QT] [SOURCES extra...] [DEPENDS targets...])
