@@ -20,6 +20,7 @@ struct SpectrumShot {
     PartialBank::Array sound;                              // what is heard of it
     float noise = 0;                                       // the share of noise
     std::array<float, waveSlotCount> waveFrame{-1, -1, -1};
+    WaveSettings waves;  // after modulation
 };
 
 struct DisplayColumn {

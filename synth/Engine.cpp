@@ -164,6 +164,7 @@ void Engine::render(float* left, float* right, int frames, double beat, double b
         if (voice.render(performance_, left, right, frames)) partials += voice.soundingPartials();
     }
     soundingPartials_ = partials;
+    performance_.seconds += frames / performance_.sampleRate;
     for (int i = 0; i < 3; ++i) {
         float& phase = performance_.lfoPhase[i];
         phase += settings_.lfos[i].freeRate * static_cast<float>(frames) / performance_.sampleRate;

@@ -50,7 +50,8 @@ struct Settings {
     LfoSettings lfos[3];
 
     float subLevel[2] = {};
-    int phases = 0;  // 0 synced, 1 random, 2 running on
+    enum Phases { Synced, Random, Free };
+    int phases = Synced;  // of the partials when a note starts
     float phaseSpread = 1;
 
     float noise = 0, noiseDamping = 0, noiseLevel = 1, noiseThreshold = 0, noiseLowCut = 0, noiseXMod = 0;

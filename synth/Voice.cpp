@@ -13,7 +13,7 @@ namespace Zov::Spectral {
 namespace {
 
 constexpr int runFrames = PartialBank::runFrames;
-constexpr float voiceGain = 0.22f;      // eight loud notes stay near full scale
+constexpr float voiceGain = 0.22f;  // eight loud notes stay near full scale
 // Modules in series could raise a spectrum without end. A sawtooth has 1.28; the square root of all levels' squares.
 constexpr float loudestSpectrum = 5;
 constexpr float controlGlide = 0.010f;  // seconds in which a turned knob takes effect
@@ -27,9 +27,12 @@ constexpr float naturalCents[12] = {0,      11.73f, 3.91f,  15.64f,  -13.69f, -1
 
 float tunedNote(const Settings& settings, int note) {
     const float octaves = 12.0f * static_cast<float>(settings.octave);
-    const float tune = settings.tuneCents / 100;
     const float natural = settings.tuning ? naturalCents[(note + 12 - (settings.tuning - 1)) % 12] / 100 : 0;
-    return static_cast<float>(note) + octaves + tune + natural;
+    return static_cast<float>(note) + octaves + natural;
+}
+
+double frequencyOf(float note) {
+    return 440 * std::exp2((double{note} - 69) / 12);
 }
 
 struct Sides {
@@ -101,11 +104,22 @@ void Voice::start(const NoteStart& note, const Performance& performance, float g
     noise_.start(seed);
     waves_ = WaveReader();
     if (settings.waves.startMode != WaveSettings::Restart) waves_.travelled = performance.waveTravel;
-    if (settings.phases != 2) {
-        const float spread = settings.phases == 1 ? settings.phaseSpread : 0;
+    setPhases(performance);
+}
+
+void Voice::setPhases(const Performance& performance) {
+    const Settings& settings = *performance.settings;
+    if (settings.phases == Settings::Random) {
         for (int i = 0; i < PartialBank::capacity; ++i)
-            bank_.setPhase(i, spread * hash01(seed + static_cast<std::uint32_t>(i) * 31u));
+            bank_.setPhase(i, settings.phaseSpread * hash01(seed_ + static_cast<std::uint32_t>(i) * 31u));
+        return;
     }
+    // A free wave has been running all the time: the note starts anywhere in it.
+    double start = 0;
+    if (settings.phases == Settings::Free) start = performance.seconds * frequencyOf(pitch_) * settings.phaseSpread;
+    start -= std::floor(start);
+    for (int i = 0; i < PartialBank::harmonics; ++i) bank_.setPhase(i, static_cast<float>(start * (i + 1)));
+    for (int i = 0; i < PartialBank::subharmonics; ++i) bank_.setPhase(PartialBank::subharmonic(i), 0);
 }
 
 void Voice::retarget(const NoteStart& note, const Performance& performance) {
@@ -153,7 +167,7 @@ void Voice::movePitch(const Performance& performance) {
     }
     const float bend = performance.bend + settings.pitchEnvelopeSemitones * envelopeSources_[settings.pitchEnvelope] +
                        settings.pitchLfoSemitones * lfoSources_[settings.pitchLfo];
-    const double target = 440 * std::exp2((pitch_ + bend - 69) / 12) / performance.sampleRate;
+    const double target = frequencyOf(pitch_ + bend + settings.tuneCents / 100) / performance.sampleRate;
     if (fundamental_ == 0) fundamental_ = target;
     fundamentalStep_ = (target - fundamental_) / tickRuns_;
 }
@@ -284,6 +298,7 @@ void Voice::tick(Performance& performance, double beat) {
         for (int i = 0; i < spectrum.count; ++i) shot->sound[i] = (sides.left[i] + sides.right[i]) / (2 * voiceGain);
         shot->noise = noiseDepth;
         shot->waveFrame = waves_.frame;
+        shot->waves = waves_.settings;
         shot->state.store(SpectrumShot::Taken, std::memory_order_release);
     }
     if (noiseDepth > 0 || noise_.sounding()) {

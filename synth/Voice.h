@@ -23,6 +23,7 @@ struct Performance {
     float gain = 1;
     float bend = 0;                                 // semitones
     float modWheel = 0, touch = 0, expression = 1;  // 0..1
+    double seconds = 0;                             // since the instrument was switched on
     double beat = 0, beatsPerFrame = 0;             // at the start of the block
     float lfoPhase[3] = {};                         // where free LFOs stand
     const NoiseBands* noiseBands = nullptr;
@@ -65,6 +66,7 @@ public:
     int soundingPartials() const { return bank_.soundingPartials(); }
 
 private:
+    void setPhases(const Performance& performance);
     bool nextRun(Performance& performance, double beat);
     void tick(Performance& performance, double beat);
     void moveModulators(const Performance& performance, double beat);

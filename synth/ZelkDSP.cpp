@@ -189,6 +189,18 @@ void ZelkDSP::refreshTypes() {
     choose(DelayTime, isOn(getParameter(DelaySync)), delayNoteValues.type, freeDelay);
 }
 
+void ZelkDSP::reportOffsets() {
+    for (int i = firstSynthParameter; i < ParameterCount; ++i) {
+        bool valid = false;
+        const float offset = valueOffset(i, valid);
+        if (std::abs(offset - shownOffsets_[i]) < 1e-4f) continue;
+        shownOffsets_[i] = offset;
+        report(kxObserver::ParameterSet, i, getParameter(i));
+        if (within(i, Env1Attack, Env4Slope2 - Env1Attack + 1))
+            synth_->report(kxObserver::DataChanged, ZelkData::EnvelopeOffset + std::min((i - Env1Attack) / 5, 3));
+    }
+}
+
 // Morph.
 
 void ZelkDSP::blendMorph(bool tellHost) {
@@ -248,5 +260,6 @@ void ZelkDSP::pollObserver() {
     if (typesOutdated_) refreshTypes();
     if (morphMoved_.exchange(false)) report(kxObserver::DataChanged, 345);
     published_.reclaim();
+    reportOffsets();
     CFenwrightDSP::pollObserver();
 }

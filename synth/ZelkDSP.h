@@ -44,6 +44,7 @@ private:
     // The record's text or type has changed, or the value by more than a widget: tells editor and host.
     void reportChange(int index);
     void refreshTypes();
+    void reportOffsets();  // a value's offset travels with the value: sends those again whose offset has changed
 
     // Morph.
     void blendMorph(bool tellHost = true);
@@ -71,7 +72,7 @@ private:
     kxDSP* children_[ZelkFXGroup::ChildCount] = {};
 
     std::atomic<bool> loading_{false};  // a preset is on its way: nothing moves by itself
-    bool holdReports_ = false;          // until the randomization that was announced has happened
+    std::array<float, Zov::Spectral::ParameterCount> shownOffsets_{};
 
     MorphBlock morph_;  // the interface thread's, at a fixed place for the displays
     Zov::Spectral::MorphSegments segments_{morph_};

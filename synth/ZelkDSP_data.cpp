@@ -60,6 +60,7 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
         case fourCharCode("midi"):
         case fourCharCode("path"):
         case fourCharCode("sess"):
+        case AnnounceRandomize:
         case PresetFollows: return true;  // nothing to do
         case fourCharCode("prst"):
             synth_->setPresetPath(textOf(bytes, length));
@@ -87,7 +88,6 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
             return item.has_value();
         }
         case Randomize: randomize(); return true;
-        case AnnounceRandomize: holdReports_ = true; return true;
         case ToggleWheelToMorph:
             setParameter(ModWheelToMorph, getParameter(ModWheelToMorph) < 0.5f ? 1.0f : 0.0f);
             reportChange(ModWheelToMorph);

@@ -62,7 +62,6 @@ void ZelkDSP::randomize() {
     }
     if (chance() < 0.5f) applyMacros();
 
-    holdReports_ = false;
     for (int i = 0; i < blendedParameterCount; ++i)
         if (getParameter(firstSynthParameter + i) != before[i]) reportChange(firstSynthParameter + i);
     stateChanged();

@@ -29,7 +29,7 @@ void oddEven(const ModuleMoment& t, Spectrum& s) {
 // The spectrum of a wave that is faster than the note and starts anew with each of its periods: every partial of the
 // fast wave spreads over its neighbours, unless it falls on a harmonic of the note.
 void sync(const ModuleMoment& t, Spectrum& s) {
-    const float ratio = 1 + 7 * t.main * t.main, edge = 2 - 1.5f * t.adjust[0];
+    const float ratio = exp2Of(3 * t.main), edge = 2 - 1.5f * t.adjust[0];
     PartialBank::Array in;
     std::copy_n(s.level.begin(), s.count, in.begin());
     PartialBank::Array below, above;  // levels of the fast wave's partials on both sides
@@ -155,7 +155,7 @@ const ModuleKind kinds[] = {
      shape<oddEven>},
     {"Sync",
      ModuleKind::Basic,
-     {{"Sync", &percentControl, 0.35f, "Raises the partials like an oscillator that another one restarts"},
+     {{"Sync", &percentControl, 0.4f, "Raises the partials like an oscillator that another one restarts"},
       {"Edge", &percentControl, 0.6f, "How sharp the restart sounds"}},
      shape<sync>},
     {"Second Tone",
