@@ -303,6 +303,7 @@ void Voice::setLevels(const Performance& performance, const Spectrum& spectrum, 
     const float noiseDepth = modulated(settings.noise, settings.noiseSource, settings.noiseDepth);
     if (shot) {
         shot->count = spectrum.count;
+        shot->fundamental = reached * performance.sampleRate;
         for (int i = 0; i < spectrum.count; ++i) shot->sound[i] = (sides.left[i] + sides.right[i]) / (2 * voiceGain);
         shot->noise = noiseDepth;
         shot->waveFrame = waves_.frame;

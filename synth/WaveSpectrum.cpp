@@ -35,8 +35,8 @@ void measureHarmonics(const std::vector<std::complex<float>>& spectrum, float fu
         const int last = std::min(windowFrames / 2 - 1, std::max(first, static_cast<int>(centre + spacing / 2)));
         float highest = 0;
         for (int bin = first; bin <= last; ++bin)
-            highest = std::max(highest, std::norm(spectrum[bin - 1]) + std::norm(spectrum[bin]) +
-                                            std::norm(spectrum[bin + 1]));
+            highest = std::max(highest,
+                               std::norm(spectrum[bin - 1]) + std::norm(spectrum[bin]) + std::norm(spectrum[bin + 1]));
         levels[i] = std::sqrt(highest);
     }
 }

@@ -296,7 +296,8 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     if (!block) return false;
 
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
-    for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, "None");
+    // A module that may stand only once has to leave its old slot first. The others go straight over to the new ones.
+    for (const char* name : {"Wave", "Double Wave"}) synth_->setModule(synth_->slotOf(name), "None");
     for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, block->modules[slot]);
     for (int slot = 0; slot < Zelk::waveSlots; ++slot)
         synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);
