@@ -35,13 +35,13 @@ constexpr int tileFrames = 4;          // as many as keep all their sums in regi
 
 // Sums of neighbours. Two rounds of it and one sum of halves add up the lanes of eight vectors.
 [[gnu::always_inline]] inline Floats fold(Floats a, Floats b) {
-    return __builtin_shuffle(a, b, Integers{0, 2, 8, 10, 4, 6, 12, 14}) +
-           __builtin_shuffle(a, b, Integers{1, 3, 9, 11, 5, 7, 13, 15});
+    return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
+           __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
 }
 
 [[gnu::always_inline]] inline Floats sumHalves(Floats a, Floats b) {
-    return __builtin_shuffle(a, b, Integers{0, 1, 2, 3, 8, 9, 10, 11}) +
-           __builtin_shuffle(a, b, Integers{4, 5, 6, 7, 12, 13, 14, 15});
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11) +
+           __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
 }
 
 [[gnu::always_inline]] inline bool anyAbove(Floats values, float limit) {
