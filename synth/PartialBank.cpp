@@ -11,6 +11,7 @@ namespace {
 
 using Floats [[gnu::vector_size(32)]] = float;
 using Integers [[gnu::vector_size(32)]] = std::int32_t;
+using Phases [[gnu::vector_size(32)]] = std::uint32_t;
 
 constexpr float oneTurn = 4294967296.0f;
 constexpr float audible = 1e-6f;
@@ -28,8 +29,8 @@ constexpr int tileFrames = 4;          // as many as keep all their sums in regi
 }
 
 // Cosine of a phase in 2^-32 turns.
-[[gnu::always_inline]] inline Floats cosineOf(Integers phase) {
-    const Floats turns = __builtin_convertvector(phase, Floats) * (1 / oneTurn);
+[[gnu::always_inline]] inline Floats cosineOf(Phases phase) {
+    const Floats turns = __builtin_convertvector(std::bit_cast<Integers>(phase), Floats) * (1 / oneTurn);
     return quarterSine(0.25f - (turns < 0 ? -turns : turns));
 }
 
@@ -59,8 +60,7 @@ struct PartialBankKernel {
 
     [[gnu::always_inline]] static inline void start(Group* first, Group* end, bool low) {
         for (Group* g = first; g < end; ++g) {
-            const auto phase = std::bit_cast<Integers>(g->phase);
-            const Floats value = cosineOf(phase - (1 << 30)), cosine = cosineOf(phase);
+            const Floats value = cosineOf(g->phase - (1u << 30)), cosine = cosineOf(g->phase);
             g->value = value;
             g->before =
                 low ? 2 * g->sine * (value * g->sine + cosine * g->cosine) : value * g->cosine - cosine * g->sine;
