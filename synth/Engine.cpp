@@ -15,6 +15,8 @@ Engine::Engine() : memory_(std::size_t{voiceCount} * slotCount * moduleMemory) {
 
 void Engine::prepare(float sampleRate) {
     performance_.sampleRate = sampleRate;
+    noiseBands_ = NoiseBands::forRate(sampleRate);
+    performance_.noiseBands = noiseBands_.get();
     for (Voice& voice : voices_) voice.stop();
 }
 

@@ -49,6 +49,7 @@ private:
     std::atomic<int> userTarget_{-1};
 
     Performance performance_;
+    std::shared_ptr<const NoiseBands> noiseBands_;
     Spectrum spectrum_;
     // More than notes can sound, so that a stolen one has time to fade.
     static constexpr int voiceCount = 16;

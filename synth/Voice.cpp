@@ -95,6 +95,7 @@ void Voice::start(const NoteStart& note, const Performance& performance, float g
     ratios_[PartialBank::subharmonic(0)] = 0.5f;
     ratios_[PartialBank::subharmonic(1)] = 0.25f;
     bank_.silence();
+    noise_.start(seed);
     if (settings.phases != 2) {
         const float spread = settings.phases == 1 ? settings.phaseSpread : 0;
         for (int i = 0; i < PartialBank::capacity; ++i)
@@ -242,6 +243,17 @@ void Voice::tick(const Performance& performance, double beat) {
             sides.left[p] = sides.right[p] = settings.subLevel[i] * loudness_ * gain;
         }
     }
+    if (settings.noise > 0 || settings.noiseDepth[0] != 0 || settings.noiseDepth[1] != 0 ||
+        settings.noiseDepth[2] != 0 || noise_.sounding()) {
+        const NoiseSettings noise = {modulated(settings.noise, settings.noiseSource, settings.noiseDepth),
+                                     settings.noiseLevel,
+                                     settings.noiseDamping,
+                                     settings.noiseLowCut,
+                                     settings.noiseThreshold,
+                                     settings.noiseXMod};
+        const auto hertz = static_cast<float>(reached) * performance.sampleRate;
+        noise_.takeOver(noise, ratios_, hertz, spectrum.count, sides.left, sides.right, tickRuns_);
+    }
     bank_.setLevels(sides.left, sides.right, tickRuns_);
     silent_ = state_ == Fading || (envelopes_[0].silent() && !spectrum.ringing);
     seconds_ += tickSeconds_;
@@ -260,7 +272,10 @@ bool Voice::nextRun(const Performance& performance, double beat) {
     newRatios_ = false;
     std::fill(std::begin(left_), std::end(left_), 0.0f);
     std::fill(std::begin(right_), std::end(right_), 0.0f);
+    const float phase = bank_.phase(0);
     bank_.render(left_, right_);
+    if (noise_.sounding())
+        noise_.render(*performance.noiseBands, phase, static_cast<float>(fundamental_), left_, right_);
     return true;
 }
 

@@ -5,6 +5,7 @@
 
 #include "synth/Envelopes.h"
 #include "synth/Lfo.h"
+#include "synth/Noise.h"
 #include "synth/PartialBank.h"
 #include "synth/Settings.h"
 #include "synth/Spectrum.h"
@@ -22,6 +23,7 @@ struct Performance {
     float modWheel = 0, touch = 0, expression = 1;  // 0..1
     double beat = 0, beatsPerFrame = 0;             // at the start of the block
     float lfoPhase[3] = {};                         // where free LFOs stand
+    const NoiseBands* noiseBands = nullptr;
     Spectrum* scratch = nullptr;                    // for whichever voice is at work
 };
 
@@ -93,6 +95,7 @@ private:
     float* memory_ = nullptr;
 
     PartialBank bank_;
+    NoiseVoice noise_;
     PartialBank::Array ratios_{};
     alignas(32) float left_[PartialBank::runFrames] = {}, right_[PartialBank::runFrames] = {};
 };
