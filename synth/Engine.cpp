@@ -88,7 +88,7 @@ void Engine::noteOn(const NoteStart& note) {
             voice.release();
 
     Voice& voice = takeVoice();
-    voice.age = notesPlayed_;
+    voice.age = performance_.newestNote = notesPlayed_;
     voice.start(note, performance_, legato ? lastPitch_ : -1, static_cast<std::uint32_t>(notesPlayed_ * 2654435761u));
 }
 
@@ -151,6 +151,8 @@ bool Engine::sounding() const {
 
 void Engine::render(float* left, float* right, int frames, double beat, double beatsPerFrame) {
     absorbChanges();
+    const RtPublished<const WaveFiles>::Reader waves(waves_);
+    performance_.waves = waves.get();
     performance_.beat = beat;
     performance_.beatsPerFrame = beatsPerFrame;
     for (Voice& voice : voices_) {

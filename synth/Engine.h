@@ -21,6 +21,8 @@ public:
 
     void setParameter(int parameter, float value);     // normalised, by root number
     void setModule(int slot, const ModuleKind* kind);  // null empties the slot
+    void setWaves(std::unique_ptr<const WaveFiles> files) { waves_.publish(std::move(files)); }  // one thread only
+    const WaveFiles& waves() const { return *waves_.current(); }                                 // the same
     void setUserTarget(int parameter) { userTarget_ = parameter; }
 
     void noteOn(const NoteStart& note);
@@ -47,6 +49,7 @@ private:
     RtParked changes_{ParameterCount};
     std::array<std::atomic<const ModuleKind*>, slotCount> kinds_{};
     std::atomic<int> userTarget_{-1};
+    RtPublished<const WaveFiles> waves_{std::make_unique<const WaveFiles>()};
 
     Performance performance_;
     std::shared_ptr<const NoiseBands> noiseBands_;

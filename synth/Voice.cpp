@@ -96,6 +96,8 @@ void Voice::start(const NoteStart& note, const Performance& performance, float g
     ratios_[PartialBank::subharmonic(1)] = 0.25f;
     bank_.silence();
     noise_.start(seed);
+    waves_ = WaveReader();
+    if (settings.waves.startMode != WaveSettings::Restart) waves_.travelled = performance.waveTravel;
     if (settings.phases != 2) {
         const float spread = settings.phases == 1 ? settings.phaseSpread : 0;
         for (int i = 0; i < PartialBank::capacity; ++i)
@@ -153,6 +155,25 @@ void Voice::movePitch(const Performance& performance) {
     fundamentalStep_ = (target - fundamental_) / tickRuns_;
 }
 
+void Voice::moveWaves(const Performance& performance) {
+    const Settings& settings = *performance.settings;
+    WaveSettings& waves = waves_.settings = settings.waves;
+    waves_.files = performance.waves;
+    waves_.frame.fill(-1);
+    if (waves.startMode == WaveSettings::Shared && age != performance.newestNote)
+        waves_.travelled = performance.waveTravel;
+
+    WaveSettings::File &one = waves.files[0], &two = waves.files[1];
+    float* const aims[] = {&waves.morph, &waves.depth, &one.level, &two.level, &one.shift,    &two.shift,
+                           &one.speed,   &two.speed,   &one.start, &two.start, &waves.smooth, &waves.width};
+    for (int i = 0; i < 4; ++i) {
+        if (!settings.waveSource[i]) continue;
+        const float* const sources[] = {envelopeSources_, lfoSources_, controllerSources_, controllerSources_};
+        float& aim = *aims[settings.waveAim[i]];
+        aim = clamp01(aim + settings.waveDepth[i] * sources[i][settings.waveSource[i]]);
+    }
+}
+
 void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum) {
     const Settings& settings = *performance.settings;
     ModuleMoment moment;
@@ -164,6 +185,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
     moment.beat = beat;
     moment.tickBeats = performance.beatsPerFrame * tickRuns_ * runFrames;
     moment.seed = seed_;
+    moment.waves = &waves_;
 
     const float glide = std::min(1.0f, tickSeconds_ / controlGlide);
     for (int i = 0; i < slotCount; ++i) {
@@ -207,7 +229,7 @@ void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) 
     }
 }
 
-void Voice::tick(const Performance& performance, double beat) {
+void Voice::tick(Performance& performance, double beat) {
     const Settings& settings = *performance.settings;
     // About 1.45 ms at any sample rate.
     tickRuns_ = std::max(1, static_cast<int>(performance.sampleRate / 22050 + 0.5f)) * (settings.eco ? 2 : 1);
@@ -224,7 +246,9 @@ void Voice::tick(const Performance& performance, double beat) {
     spectrum.count = mayFall ? spectrum.partials : std::min(spectrum.partials, (audible + 15) / 16 * 16);
     spectrum.retuned = spectrum.ringing = false;
     startSpectrumWork(spectrum, loudness_);
+    moveWaves(performance);
     runSlots(performance, beat, spectrum);
+    if (age == performance.newestNote) performance.waveTravel = waves_.travelled;
     moveFrequencies(performance, spectrum);
 
     if (spectrum.retuned || retuned_) {
@@ -259,7 +283,7 @@ void Voice::tick(const Performance& performance, double beat) {
     seconds_ += tickSeconds_;
 }
 
-bool Voice::nextRun(const Performance& performance, double beat) {
+bool Voice::nextRun(Performance& performance, double beat) {
     if (run_ == tickRuns_) {
         if (silent_) return false;
         run_ = 0;
@@ -279,7 +303,7 @@ bool Voice::nextRun(const Performance& performance, double beat) {
     return true;
 }
 
-bool Voice::render(const Performance& performance, float* left, float* right, int frames) {
+bool Voice::render(Performance& performance, float* left, float* right, int frames) {
     for (int done = 0; done < frames;) {
         if (frame_ == runFrames && !nextRun(performance, performance.beat + done * performance.beatsPerFrame)) {
             state_ = Idle;

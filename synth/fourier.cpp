@@ -16,8 +16,7 @@ void transform(std::span<std::complex<float>> values, bool back) {
     }
     std::vector<Complex> turns(size / 2);
     const double angle = (back ? 2 : -2) * std::numbers::pi / static_cast<double>(size);
-    for (std::size_t i = 0; i < turns.size(); ++i)
-        turns[i] = Complex(std::polar(1.0, angle * static_cast<double>(i)));
+    for (std::size_t i = 0; i < turns.size(); ++i) turns[i] = Complex(std::polar(1.0, angle * static_cast<double>(i)));
 
     for (std::size_t half = 1; half < size; half *= 2) {
         const std::size_t stride = size / (2 * half);
