@@ -174,7 +174,7 @@ void Voice::moveWaves(const Performance& performance) {
     }
 }
 
-void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum) {
+void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum, SpectrumShot* shot) {
     const Settings& settings = *performance.settings;
     ModuleMoment moment;
     moment.velocity = note_.velocity;
@@ -194,6 +194,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
         const ModuleKind* kind = set.on ? performance.kinds[i] : nullptr;
         const bool fresh = kind != slot.kind;
         slot.kind = kind;
+        if (shot) shot->levels[i] = spectrum.level;
         if (!kind) continue;
         moment.memory = memory_ + i * moduleMemory;
         if (fresh) std::memset(moment.memory, 0, static_cast<std::size_t>(kind->memory) * sizeof(float));
@@ -209,6 +210,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
         std::copy(slot.controls + 1, slot.controls + 5, moment.adjust);
         (wide ? kind->shape.avx2 : kind->shape.plain)(moment, spectrum);
     }
+    if (shot) shot->levels[slotCount] = spectrum.level;
 }
 
 void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) {
@@ -247,8 +249,12 @@ void Voice::tick(Performance& performance, double beat) {
     spectrum.retuned = spectrum.ringing = false;
     startSpectrumWork(spectrum, loudness_);
     moveWaves(performance);
-    runSlots(performance, beat, spectrum);
-    if (age == performance.newestNote) performance.waveTravel = waves_.travelled;
+    const bool newest = age == performance.newestNote;
+    SpectrumShot* const shot = newest && performance.shot->state.load(std::memory_order_acquire) == SpectrumShot::Wanted
+                                   ? performance.shot
+                                   : nullptr;
+    runSlots(performance, beat, spectrum, shot);
+    if (newest) performance.waveTravel = waves_.travelled;
     moveFrequencies(performance, spectrum);
 
     if (spectrum.retuned || retuned_) {
@@ -267,14 +273,17 @@ void Voice::tick(Performance& performance, double beat) {
             sides.left[p] = sides.right[p] = settings.subLevel[i] * loudness_ * gain;
         }
     }
-    if (settings.noise > 0 || settings.noiseDepth[0] != 0 || settings.noiseDepth[1] != 0 ||
-        settings.noiseDepth[2] != 0 || noise_.sounding()) {
-        const NoiseSettings noise = {modulated(settings.noise, settings.noiseSource, settings.noiseDepth),
-                                     settings.noiseLevel,
-                                     settings.noiseDamping,
-                                     settings.noiseLowCut,
-                                     settings.noiseThreshold,
-                                     settings.noiseXMod};
+    const float noiseDepth = modulated(settings.noise, settings.noiseSource, settings.noiseDepth);
+    if (shot) {
+        shot->count = spectrum.count;
+        for (int i = 0; i < spectrum.count; ++i) shot->sound[i] = (sides.left[i] + sides.right[i]) / (2 * voiceGain);
+        shot->noise = noiseDepth;
+        shot->waveFrame = waves_.frame;
+        shot->state.store(SpectrumShot::Taken, std::memory_order_release);
+    }
+    if (noiseDepth > 0 || noise_.sounding()) {
+        const NoiseSettings noise = {noiseDepth,           settings.noiseLevel,     settings.noiseDamping,
+                                     settings.noiseLowCut, settings.noiseThreshold, settings.noiseXMod};
         const auto hertz = static_cast<float>(reached) * performance.sampleRate;
         noise_.takeOver(noise, ratios_, hertz, spectrum.count, sides.left, sides.right, tickRuns_);
     }

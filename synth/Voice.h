@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "synth/Displays.h"
 #include "synth/Envelopes.h"
 #include "synth/Lfo.h"
 #include "synth/Noise.h"
@@ -28,6 +29,7 @@ struct Performance {
     const WaveFiles* waves = nullptr;
     std::uint64_t newestNote = 0;                   // its Voice::age
     std::array<float, waveSlotCount> waveTravel{};  // where the newest note is in the files
+    SpectrumShot* shot = nullptr;                   // filled by the newest note when it is wanted
     Spectrum* scratch = nullptr;                    // for whichever voice is at work
 };
 
@@ -67,7 +69,7 @@ private:
     void tick(Performance& performance, double beat);
     void moveModulators(const Performance& performance, double beat);
     void movePitch(const Performance& performance);
-    void runSlots(const Performance& performance, double beat, Spectrum& spectrum);
+    void runSlots(const Performance& performance, double beat, Spectrum& spectrum, SpectrumShot* shot);
     void moveWaves(const Performance& performance);
     void moveFrequencies(const Performance& performance, Spectrum& spectrum);
     float modulated(float base, const int* sources, const float* depths) const;
