@@ -4,6 +4,7 @@
 #include <cstring>
 #include <set>
 
+#include "engine/modules/modules.h"
 #include "framework/N4File_QT.h"
 #include "resources/config/PluginConfig.h"
 #include "synth/ZelkDSP.h"
@@ -23,11 +24,15 @@ protected:
     static void SetUpTestSuite() {
         registerPluginConfig();
         N4FileOpenHook = openFileWithQt;
+        Zov::N4::registerModules = Zov::N4::registerBuiltinModules;
         Zov::N4::addModuleCreator("Zelk", createZelk, Zov::N4::InstrumentModule);
         Zov::N4::addModuleCreator("ZelkFXGroup", createZelkFXGroup, Zov::N4::GroupModule);
     }
 
-    void SetUp() override { root = make(); }
+    void SetUp() override {
+        stream.setMaxBlockSize(1536);
+        root = make();
+    }
     std::unique_ptr<ZelkDSP> make() { return std::make_unique<ZelkDSP>(nullptr, nullptr, &stream); }
 
     void notify(kxDSP*, int kind, int index, float value, const void*, int) override {
@@ -54,6 +59,10 @@ protected:
         MidiEvent event = midiMessage(status, data1, data2);
         const RealTimeGuard guard;
         root->midiIn(event);
+    }
+    void switchEffectsOff() {
+        root->setParameter(ReverbOn, 0);  // the only one that a new instance runs
+        render(10);
     }
     template <typename T>
     bool send(int key, const T& value) {
@@ -109,6 +118,7 @@ TEST_F(Root, PublishesEveryParameterOnce) {
 }
 
 TEST_F(Root, NoteSoundsAndFallsSilent) {
+    switchEffectsOff();
     EXPECT_EQ(render(2), 0);
     midi(0x90, 60, 100);
     EXPECT_GT(render(8), 0.01f);
@@ -117,6 +127,7 @@ TEST_F(Root, NoteSoundsAndFallsSilent) {
 }
 
 TEST_F(Root, KeyboardInTheEditorPlaysAndLosesNoNoteOff) {
+    switchEffectsOff();
     const std::uint8_t on[] = {0x90, 60, 100}, off[] = {0x80, 60, 0};
     EXPECT_TRUE(root->send(on));
     EXPECT_GT(render(8), 0.01f);
@@ -134,6 +145,39 @@ TEST_F(Root, OutputNeverPassesTheCeiling) {
     midi(0xB0, 120, 0);
     render(100);
     EXPECT_EQ(get<std::int32_t>(344), 0);
+}
+
+TEST_F(Root, EffectsFollowTheRootsParameters) {
+    const auto child = [this](const char* id) {
+        return dynamic_cast<kxDSP*>(zov::findNode(root.get(), std::string("patch/") + id));
+    };
+    root->setParameter(DistDrive, 0.9f);
+    root->setParameter(ModDepth, 0.05f);
+    root->setParameter(ModType, 1);
+    root->setParameter(DelayMix, 0.6f);
+    root->setParameter(ReverbMode, 1.0f / 3);
+    const struct {
+        const char *id, *key;
+        float value;
+    } expected[] = {{"distortion", "Drive", 0.9f}, {"distortion", "Stereo", 1},   {"chorus", "Depth", 0.05f},
+                    {"phaser", "Depth", 0.5f},     {"phaser", "Feedback", 0.05f}, {"phaser", "Model", 1},
+                    {"delay", "Mix", 0.3f},        {"reverb", "RoomSize", 1},     {"reverb", "ERGain", 0.4f}};
+    for (const auto& [id, key, value] : expected) {
+        const auto* attribute = dynamic_cast<kxDSP::kxParameter*>(child(id)->getAttribute(key));
+        ASSERT_TRUE(attribute) << key;
+        EXPECT_FLOAT_EQ(child(id)->getParameter(attribute->index), value) << id << ' ' << key;
+    }
+
+    // With all of them off the voices are heard as they are.
+    switchEffectsOff();
+    midi(0x90, 60, 100);
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(stream.sampleRate());
+    engine->noteOn({60, 100.0f / 127});
+    std::vector<float> plain(512), other(512);
+    engine->render(plain.data(), other.data(), 512, 0, 0);
+    render(1);
+    for (int i = 0; i < 512; ++i) ASSERT_NEAR(left[i], plain[i], 1e-6f) << i;
 }
 
 TEST_F(Root, ModulesComeWithTheirControls) {
