@@ -13,7 +13,10 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while develo
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
-add_compile_options(-Wall -Wextra -Werror -ffp-contract=off -fvisibility=hidden)
+add_compile_options(-Wall -Wextra -ffp-contract=off -fvisibility=hidden)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    add_compile_options(-Werror)  # clang, for fuzzing, may warn of more
+endif()
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)

@@ -107,9 +107,7 @@ void killTimer(std::uintptr_t timer) {
     if (timers().callbacks.erase(timer)) timers().killTimer(static_cast<int>(timer));
 }
 
-void setTimersByHand(bool byHand) {
-    timers().byHand = byHand;
-}
+void setTimersByHand(bool byHand) { timers().byHand = byHand; }
 
 void fireTimers(int rounds) {
     for (; rounds > 0; --rounds) {
@@ -118,9 +116,7 @@ void fireTimers(int rounds) {
     }
 }
 
-void pumpEvents(int milliseconds) {
-    QCoreApplication::processEvents(QEventLoop::AllEvents, milliseconds);
-}
+void pumpEvents(int milliseconds) { QCoreApplication::processEvents(QEventLoop::AllEvents, milliseconds); }
 
 std::string qtPlatformName() {
     if (const char* name = std::getenv("QT_QPA_PLATFORM"); name && *name) return name;
