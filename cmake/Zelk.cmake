@@ -38,11 +38,16 @@ find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
 include(GoogleTest)
 
-# Qt for a target: moc, uic, rcc, and the widgets' headers compiled once.
+# Qt's common headers, compiled once for all targets that use them.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
+add_library(qt_headers STATIC ${CMAKE_BINARY_DIR}/qt_headers.cpp)
+target_link_libraries(qt_headers PUBLIC Qt5::Widgets)
+target_precompile_headers(qt_headers PRIVATE <QApplication> <QMouseEvent> <QPainter>)
+
 function(zelk_use_qt name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
     target_link_libraries(${name} PUBLIC Qt5::Widgets)
-    target_precompile_headers(${name} PRIVATE <QtWidgets>)
+    target_precompile_headers(${name} REUSE_FROM qt_headers)
 endfunction()
 
 # zelk_library(NAME [QT] [SOURCES extra...] [DEPENDS targets...])
