@@ -76,7 +76,9 @@ double secondsPerCall(const std::function<void()>& work) {
     return best / calls;
 }
 
-double coreShare(double seconds, int frames, double sampleRate) { return 100 * seconds * sampleRate / frames; }
+double coreShare(double seconds, int frames, double sampleRate) {
+    return 100 * seconds * sampleRate / frames;
+}
 
 double peakMultiplyAdds() {
     const bool wide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");

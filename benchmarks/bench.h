@@ -20,8 +20,12 @@ struct Goal {
     double least = -std::numeric_limits<double>::infinity();
     double most = std::numeric_limits<double>::infinity();
 };
-inline Goal atLeast(double value) { return {.least = value}; }
-inline Goal atMost(double value) { return {.most = value}; }
+inline Goal atLeast(double value) {
+    return {.least = value};
+}
+inline Goal atMost(double value) {
+    return {.most = value};
+}
 
 // Prints a figure and whether it reaches its goal.
 void show(const std::string& name, double value, const std::string& unit, Goal goal);

@@ -25,7 +25,8 @@ if(SANITIZE)
 endif()
 
 # Paths are kept relative to the repository, so that all its work trees share what ccache holds.
-add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=)
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
+    -ffile-prefix-map=${CMAKE_BINARY_DIR}=.)
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros

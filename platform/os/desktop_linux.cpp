@@ -107,7 +107,9 @@ void killTimer(std::uintptr_t timer) {
     if (timers().callbacks.erase(timer)) timers().killTimer(static_cast<int>(timer));
 }
 
-void setTimersByHand(bool byHand) { timers().byHand = byHand; }
+void setTimersByHand(bool byHand) {
+    timers().byHand = byHand;
+}
 
 void fireTimers(int rounds) {
     for (; rounds > 0; --rounds) {
@@ -116,7 +118,9 @@ void fireTimers(int rounds) {
     }
 }
 
-void pumpEvents(int milliseconds) { QCoreApplication::processEvents(QEventLoop::AllEvents, milliseconds); }
+void pumpEvents(int milliseconds) {
+    QCoreApplication::processEvents(QEventLoop::AllEvents, milliseconds);
+}
 
 std::string qtPlatformName() {
     if (const char* name = std::getenv("QT_QPA_PLATFORM"); name && *name) return name;

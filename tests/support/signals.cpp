@@ -9,9 +9,13 @@ namespace {
 
 constexpr double pi = std::numbers::pi;
 
-double decibels(double power) { return 10 * std::log10(std::max(power, 1e-20)); }
+double decibels(double power) {
+    return 10 * std::log10(std::max(power, 1e-20));
+}
 
-double hann(size_t i, size_t size) { return 0.5 - 0.5 * std::cos(2 * pi * i / size); }
+double hann(size_t i, size_t size) {
+    return 0.5 - 0.5 * std::cos(2 * pi * i / size);
+}
 
 // In place; the size is a power of two.
 void fourier(std::span<std::complex<double>> x) {

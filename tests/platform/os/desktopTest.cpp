@@ -15,7 +15,9 @@ char programName[] = "test";
 char* arguments[] = {programName, nullptr};
 
 int calls;
-void count(std::uintptr_t, unsigned, std::uintptr_t, unsigned) { ++calls; }
+void count(std::uintptr_t, unsigned, std::uintptr_t, unsigned) {
+    ++calls;
+}
 void countOnce(std::uintptr_t, unsigned, std::uintptr_t timer, unsigned) {
     ++calls;
     Os::killTimer(timer);
