@@ -11,7 +11,8 @@ namespace {
 
 constexpr int modulationWheel = 1, expression = 11;  // always the synth's own
 constexpr int maxStoredCount = 4096;
-constexpr int blockedAfterProgramChange = 500;  // milliseconds; the controllers' values belong to the old preset
+// How long controllers leave a new preset as it is: half a second.
+constexpr int ticksAfterProgramChange = 10;
 
 // The others switch notes and sound off.
 bool canBeLearned(int controller) {
@@ -23,9 +24,6 @@ bool canBeLearned(int controller) {
 InstanceAssignments::InstanceAssignments(Router& router, zovPlugin::IDSPParentInterface* host)
     : router_(router), host_(host) {
     setId(zov::InterfaceId::MidiInput);
-    unblock_.setSingleShot(true);
-    unblock_.setInterval(blockedAfterProgramChange);
-    connect(&unblock_, &QTimer::timeout, this, &InstanceAssignments::enableAssignments);
 }
 
 bool InstanceAssignments::midiInFromPort(MidiEvent& event, int port, int flag) {
@@ -58,7 +56,7 @@ bool InstanceAssignments::handleControlChange(const MidiEvent& event) {
     if (controller == modulationWheel || controller == expression) return false;
     const RtPublished<const Table>::Reader table(table_);
     const auto& assignments = (*table)[controller];
-    if (blocked_) return !assignments.empty();
+    if (blockedTicks_ > 0) return !assignments.empty();
 
     const float share = static_cast<float>(event.data2) / 127;
     const RtPublished<Learn>::Reader learn(learn_);
@@ -101,11 +99,11 @@ void InstanceAssignments::pollObserver() {
     }
     table_.reclaim();
     learn_.reclaim();
+    if (blockedTicks_ > 0) blockedTicks_ = blockedTicks_ - 1;
     // A new preset would replace the sound that a dialog is about to save.
     if (QApplication::activeModalWidget()) return;
     if (const int program = pendingProgram_.exchange(-1); program >= 0) {
-        blocked_ = true;
-        unblock_.start();
+        blockedTicks_ = ticksAfterProgramChange;
         emit programChange(program);
     }
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <QtCore/QObject>
-#include <QtCore/QTimer>
 #include <array>
 #include <atomic>
 #include <optional>
@@ -68,9 +67,6 @@ public:
 signals:
     void programChange(int index);
 
-public slots:
-    void enableAssignments() { blocked_ = false; }
-
 private:
     // By controller. The last four are for files only.
     using Table = std::array<std::vector<CFenwrightAssignment>, 132>;
@@ -96,7 +92,6 @@ private:
     SpscRing<Target, 128> applied_;  // more than controllers can send between two ticks
     Target lastApplied_;
     std::atomic<int> pendingProgram_{-1};
-    Relaxed<bool> blocked_ = false;
-    QTimer unblock_;
+    Relaxed<int> blockedTicks_ = 0;
     bool changed_ = false;
 };

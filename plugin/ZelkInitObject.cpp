@@ -9,6 +9,8 @@
 #include "platform/os/desktop.h"
 #include "resources/Resources.h"
 #include "resources/config/PluginConfig.h"
+#include "synth/Zelk.h"
+#include "synth/ZelkFXGroup.h"
 
 namespace {
 
@@ -43,6 +45,8 @@ ZelkInitObject::ZelkInitObject() : description_(unknownProduct()) {
     (new CFenwrightLoggerRegistry)->renewStreams();  // belongs to the process
 
     Zov::N4::registerModules = &Zov::N4::registerBuiltinModules;
+    Zov::N4::addModuleCreator("Zelk", &createZelk, Zov::N4::InstrumentModule);
+    Zov::N4::addModuleCreator("ZelkFXGroup", &createZelkFXGroup, Zov::N4::GroupModule);
     Zov::N4::N4VoiceManager::voiceCount = voiceCount;
     N4FileOpenHook = &openFileWithQt;
 
