@@ -7,7 +7,8 @@
 TEST(Instance, IsAssembledFromTheConfiguration) {
     registerPlugin();
     std::unique_ptr<zovPlugin::CInitObject> init(zovPlugin::InitObjectFactory::instance().create("ZOVInitObject"));
-    std::unique_ptr<zovPlugin::CPlugin> plugin(zovPlugin::PluginFactory::instance().create("ZOVPluginInstance", nullptr));
+    std::unique_ptr<zovPlugin::CPlugin> plugin(
+        zovPlugin::PluginFactory::instance().create("ZOVPluginInstance", nullptr));
     ASSERT_TRUE(plugin->queryInterface(zov::InterfaceId::DspRoot));
     EXPECT_GT(plugin->getChunk(fourCharCode("chnk")).size(), 100u);
 }
