@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdarg>
+#include <cstring>
 #include <map>
 
 #include "framework/kxDSP.h"
@@ -41,23 +42,23 @@ public:
     Log log;
 };
 
-// Ten parameters, and a child "part" with three that the host doesn't know.
+// Has a child "part" with three parameters that the host doesn't know.
 class Root final : public kxDSP, public zov::CInterfaceComponent {
 public:
-    explicit Root(kxStreamInfo* stream) : kxDSP(nullptr, stream) {
+    Root(kxStreamInfo* stream, int parameterCount) : kxDSP(nullptr, stream) {
+        static const kxParameterTypeInt notes(0, 127);
         static const std::vector<ParameterRecord> table = [] {
-            static const kxParameterTypeInt notes(0, 127);
             std::vector<ParameterRecord> rows;
-            for (const char* key : {"A", "B", "C", "D", "E", "F", "G", "H", "I", "J"})
-                rows.push_back({static_cast<int>(rows.size()), key, 0, 0, key, &notes});
+            for (int i = 0; i < 400; ++i) rows.push_back({i, "Any", 0, 0, "Any", &notes});
             return rows;
         }();
-        setParameterTable(table.data(), 10, 10);
+        setParameterTable(table.data(), parameterCount, parameterCount);
         part.setParameterTable(table.data(), 3, 3);
         part.setNodeName("part");
     }
     bool setData(int key, const void* bytes, int length) override {
         received[key].assign(static_cast<const char*>(bytes), length);
+        sent.write("%d%s%s", key, length ? "=" : "", text(received[key]).c_str());
         return accepts;
     }
     const void* getData(int key, int& length) override {
@@ -74,25 +75,38 @@ public:
         return true;
     }
 
-    Log log;
+    Log log, sent;  // notes and controllers; data items
     std::map<int, std::string> data, received;
     bool accepts = true, quiet = false;
     std::function<void()> whenPrepared;
     kxDSP part{this, nullptr};
+
+private:
+    // One or four bytes are a number, others a text.
+    static std::string text(const std::string& bytes) {
+        std::int32_t number = 0;
+        if (bytes.size() != 1 && bytes.size() != sizeof number) return bytes.c_str();
+        std::memcpy(&number, bytes.data(), bytes.size());
+        return std::to_string(number);
+    }
 };
 
 class Plugin final : public CFenwrightPlugin {
 public:
-    explicit Plugin(zovPlugin::CExternalInterfaceAdapter* host) : CFenwrightPlugin(host) {
+    explicit Plugin(zovPlugin::CExternalInterfaceAdapter* host, int parameterCount = 10)
+        : CFenwrightPlugin(host), parameterCount_(parameterCount) {
         queryInterface(zov::InterfaceId::DspRoot);
     }
     Root* root = nullptr;
 
 protected:
     kxDSP* createRoot(zovPlugin::IDSPParentInterface*, kxStreamInfo* stream) override {
-        return root = new Root(stream);
+        return root = new Root(stream, parameterCount_);
     }
     void addDefaultAssignments(zovPlugin::IAssignmentTable& table) override { table.append(7, root, 4); }
+
+private:
+    const int parameterCount_;
 };
 
 }  // namespace standIn
