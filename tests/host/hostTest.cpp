@@ -6,6 +6,7 @@
 #include "host/Session.h"
 #include "host/render.h"
 #include "platform/os/desktop.h"
+#include "tests/host/stress.h"
 #include "tests/support/TemporaryHome.h"
 #include "tests/zovAAXWrapper/StandIn.h"
 #include "zovAAXWrapper/describe.h"
@@ -134,6 +135,12 @@ TEST_F(HostProgram, KeepsSessions) {
     std::string wrong = whole;
     wrong[11] = '\x80';  // a negative length
     EXPECT_EQ(error([&] { parseSession(bytesOf(wrong)); }), "is damaged; nothing of it was loaded");
+}
+
+TEST_F(HostProgram, ThreadsMeetInTheBinding) {
+    world.chunks[fourCharCode("chnk")] = {1};
+    world.silentLog = true;
+    stress(module, 2);
 }
 
 }  // namespace
