@@ -13,7 +13,10 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while develo
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
-add_compile_options(-Wall -Wextra -Werror -ffp-contract=off -fvisibility=hidden)
+add_compile_options(-Wall -Wextra -ffp-contract=off -fvisibility=hidden)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    add_compile_options(-Werror)  # clang, for fuzzing, may warn of more
+endif()
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)
@@ -22,7 +25,8 @@ if(SANITIZE)
 endif()
 
 # Paths are kept relative to the repository, so that all its work trees share what ccache holds.
-add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=)
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
+    -ffile-prefix-map=${CMAKE_BINARY_DIR}=.)
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros
@@ -35,11 +39,16 @@ find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
 include(GoogleTest)
 
-# Qt for a target: moc, uic, rcc, and the widgets' headers compiled once.
+# Qt's common headers, compiled once for all targets that use them.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
+add_library(qt_headers STATIC ${CMAKE_BINARY_DIR}/qt_headers.cpp)
+target_link_libraries(qt_headers PUBLIC Qt5::Widgets)
+target_precompile_headers(qt_headers PRIVATE <QApplication> <QMouseEvent> <QPainter>)
+
 function(zelk_use_qt name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
     target_link_libraries(${name} PUBLIC Qt5::Widgets)
-    target_precompile_headers(${name} PRIVATE <QtWidgets>)
+    target_precompile_headers(${name} REUSE_FROM qt_headers)
 endfunction()
 
 # zelk_library(NAME [QT] [SOURCES extra...] [DEPENDS targets...])

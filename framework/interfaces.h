@@ -148,6 +148,13 @@ public:
     virtual bool parameterClicked(int index) = 0;
 };
 
+// The controller assignments as the DSP root meets them: it only names those that a new instance starts with.
+class IAssignmentTable {
+public:
+    virtual ~IAssignmentTable() = default;
+    virtual void append(int controller, IDSPInterface* node, int parameter) = 0;  // full range, active
+};
+
 // Takes MIDI from the user-interface thread for the audio thread.
 class IDSPAsyncMidiInterface {
 public:

@@ -9,16 +9,20 @@ Engine::Engine() : memory_(std::size_t{voiceCount} * slotCount * moduleMemory) {
     for (int i = 0; i < voiceCount; ++i) voices_[i].setMemory(&memory_[std::size_t(i) * slotCount * moduleMemory]);
     performance_.settings = &settings_;
     performance_.scratch = &spectrum_;
+    performance_.shot = &shot;
     for (const ParameterRecord& record : parameterRecords()) values_[record.index] = record.defaultValue;
     for (int i = 0; i < ParameterCount; ++i) applyBlended(i);
 }
 
 void Engine::prepare(float sampleRate) {
     performance_.sampleRate = sampleRate;
+    noiseBands_ = NoiseBands::forRate(sampleRate);
+    performance_.noiseBands = noiseBands_.get();
     for (Voice& voice : voices_) voice.stop();
 }
 
 void Engine::setParameter(int parameter, float value) {
+    values_[parameter] = value;
     changes_.set(parameter, value);
 }
 
@@ -27,28 +31,28 @@ void Engine::setModule(int slot, const ModuleKind* kind) {
 }
 
 void Engine::applyBlended(int parameter) {
-    settings_.apply(parameter, blendedValue(values_.data(), macros_, parameter));
+    settings_.apply(parameter, blendedValue(values_, macros_, parameter));
+}
+
+MacroState Engine::macros() const {
+    MacroState state;
+    for (int i = 0; i < slotCount; ++i) state.kinds[i] = kinds_[i].load(std::memory_order_acquire);
+    state.userTarget = userTarget_.load(std::memory_order_relaxed);
+    return state;
 }
 
 void Engine::absorbChanges() {
-    bool blendAll = false;
-    for (int i = 0; i < slotCount; ++i) {
-        const ModuleKind* kind = kinds_[i].load(std::memory_order_acquire);
-        blendAll |= kind != macros_.kinds[i];
-        macros_.kinds[i] = performance_.kinds[i] = kind;
-    }
-    const int target = userTarget_.load(std::memory_order_relaxed);
-    blendAll |= target != macros_.userTarget;
-    macros_.userTarget = target;
-
-    changes_.collect([&](int parameter, float value) {
-        values_[parameter] = value;
+    const MacroState macros = this->macros();
+    bool blendAll = macros != macros_;
+    macros_ = macros;
+    performance_.kinds = macros.kinds;
+    changes_.collect([&](int parameter, float) {
         blendAll |= parameter >= MorphSpectralStyle || (parameter >= EasySpectralStyle && parameter <= EasyUserAssign);
         applyBlended(parameter);
     });
-    if (!blendAll) return;
-    for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i);
-    performance_.gain = macroGain(values_.data());
+    if (blendAll)
+        for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i);
+    performance_.gain = macroGain(values_) * preGain_;
 }
 
 Voice& Engine::takeVoice() {
@@ -86,7 +90,7 @@ void Engine::noteOn(const NoteStart& note) {
             voice.release();
 
     Voice& voice = takeVoice();
-    voice.age = notesPlayed_;
+    voice.age = performance_.newestNote = notesPlayed_;
     voice.start(note, performance_, legato ? lastPitch_ : -1, static_cast<std::uint32_t>(notesPlayed_ * 2654435761u));
 }
 
@@ -149,13 +153,17 @@ bool Engine::sounding() const {
 
 void Engine::render(float* left, float* right, int frames, double beat, double beatsPerFrame) {
     absorbChanges();
+    const RtPublished<const WaveFiles>::Reader waves(waves_);
+    performance_.waves = waves.get();
     performance_.beat = beat;
     performance_.beatsPerFrame = beatsPerFrame;
+    int partials = 0;
     for (Voice& voice : voices_) {
         if (voice.state() == Voice::Idle) continue;
         if (voice.state() != Voice::Fading) lastPitch_ = voice.pitch();
-        voice.render(performance_, left, right, frames);
+        if (voice.render(performance_, left, right, frames)) partials += voice.soundingPartials();
     }
+    soundingPartials_ = partials;
     for (int i = 0; i < 3; ++i) {
         float& phase = performance_.lfoPhase[i];
         phase += settings_.lfos[i].freeRate * static_cast<float>(frames) / performance_.sampleRate;

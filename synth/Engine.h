@@ -19,9 +19,17 @@ public:
 
     void prepare(float sampleRate);  // while nothing renders
 
-    void setParameter(int parameter, float value);     // normalised, by root number
-    void setModule(int slot, const ModuleKind* kind);  // null empties the slot
-    void setUserTarget(int parameter) { userTarget_ = parameter; }
+    void setParameter(int parameter, float value);  // normalised, by root number
+    const ParameterValues& values() const { return values_; }
+    float blended(int parameter) const { return blendedValue(values_, macros(), parameter); }  // as the voices use it
+    void setModule(int slot, const ModuleKind* kind);                                          // null empties the slot
+    void setWaves(std::unique_ptr<const WaveFiles> files) { waves_.publish(std::move(files)); }  // one thread only
+    const WaveFiles& waves() const { return *waves_.current(); }                                 // the same
+    void setUserTarget(int parameter) { userTarget_ = parameter; }  // of the last macro; -1 for none
+    int userTarget() const { return userTarget_; }
+    // A factor that the gain macro left behind when it was applied for good.
+    void setPreGain(float gain) { preGain_ = gain; }
+    float preGain() const { return preGain_; }
 
     void noteOn(const NoteStart& note);
     void noteOff(int note);
@@ -34,6 +42,9 @@ public:
     void render(float* left, float* right, int frames, double beat, double beatsPerFrame);
 
     bool sounding() const;
+    int soundingPartials() const { return soundingPartials_; }  // any thread
+
+    SpectrumShot shot;  // for the displays
 
 private:
     Voice& takeVoice();
@@ -41,14 +52,19 @@ private:
     void absorbChanges();
     void applyBlended(int parameter);
 
+    MacroState macros() const;
+
     Settings settings_;
-    std::array<float, ParameterCount> values_{};  // as set
-    MacroState macros_;
+    ParameterValues values_;
+    MacroState macros_;  // what the settings were made with
     RtParked changes_{ParameterCount};
     std::array<std::atomic<const ModuleKind*>, slotCount> kinds_{};
     std::atomic<int> userTarget_{-1};
+    Relaxed<float> preGain_ = 1.0f;
+    RtPublished<const WaveFiles> waves_{std::make_unique<const WaveFiles>()};
 
     Performance performance_;
+    std::shared_ptr<const NoiseBands> noiseBands_;
     Spectrum spectrum_;
     // More than notes can sound, so that a stolen one has time to fade.
     static constexpr int voiceCount = 16;
@@ -59,6 +75,7 @@ private:
     std::array<NoteStart, 128> lastStart_{};
     float lastPitch_ = -1;
     bool pedal_ = false;
+    Relaxed<int> soundingPartials_ = 0;
 };
 
 }  // namespace Zov::Spectral

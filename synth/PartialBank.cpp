@@ -210,6 +210,10 @@ void PartialBank::setPhase(int partial, float turns) {
     phase_[partial] = static_cast<std::uint32_t>(static_cast<std::int64_t>(turns * oneTurn));
 }
 
+float PartialBank::phase(int partial) const {
+    return static_cast<float>(phase_[partial]) / oneTurn;
+}
+
 void PartialBank::setFrequencies(const Array& ratios, double fundamental) {
     work->setFrequencies(*this, ratios, fundamental);
 }

@@ -22,6 +22,7 @@ public:
 
     void silence();
     void setPhase(int partial, float turns);
+    float phase(int partial) const;  // 0..1 turns, at the start of the coming run
 
     // From the next run on; the product of both is in turns a frame. A partial above half a turn must be silent.
     void setFrequencies(const Array& ratios, double fundamental);

@@ -18,7 +18,7 @@ float signedOf(float x) {
 }  // namespace
 
 void Settings::applySlot(int slot, int offset, float x) {
-    SlotSettings& s = slots[slot];
+    SlotSettings& s = modules[slot];
     const int parameter = slotParameter(slot, offset);
     if (offset == Main)
         s.main = x;
@@ -52,7 +52,7 @@ void Settings::apply(int parameter, float x) {
     if (parameter >= Shaper1Main && parameter < Shaper1On)
         return applySlot((parameter - Shaper1Main) / slotStride, (parameter - Shaper1Main) % slotStride, x);
     if (parameter >= Shaper1On && parameter < Shaper1On + slotCount) {
-        slots[parameter - Shaper1On].on = x >= 0.5f;
+        modules[parameter - Shaper1On].on = x >= 0.5f;
         return;
     }
     if (parameter >= ModLfoMode && parameter <= ModLfo3Fade)
@@ -65,16 +65,9 @@ void Settings::apply(int parameter, float x) {
         return;
     }
     if (parameter >= DoubleWaveLevel1 && parameter <= DoubleWaveEndPos2) {
-        WaveSettings& w = waves[(parameter - DoubleWaveLevel1) / 6];
-        const float d = signedOf(x);
-        switch ((parameter - DoubleWaveLevel1) % 6) {
-            case 0: w.level = 4 * x * x; break;
-            case 1: w.shift = 24 * d; break;
-            case 2: w.speed = 4 * d * std::abs(d); break;
-            case 3: w.acceleration = d; break;
-            case 4: w.start = x; break;
-            default: w.end = x;
-        }
+        WaveSettings::File& f = waves.files[(parameter - DoubleWaveLevel1) / 6];
+        float* const fields[] = {&f.level, &f.shift, &f.speed, &f.acceleration, &f.start, &f.end};
+        *fields[(parameter - DoubleWaveLevel1) % 6] = x;
         return;
     }
     if (parameter >= Wave2ModSrc1 && parameter < AutoMorphTimeMode) {
@@ -84,7 +77,7 @@ void Settings::apply(int parameter, float x) {
         else if (parameter < Wave2ModDepth1)
             waveAim[i] = stepOf(parameter, x);
         else
-            waveModDepth[i] = signedOf(x);
+            waveDepth[i] = signedOf(x);
         return;
     }
     const float d = signedOf(x);
@@ -139,16 +132,16 @@ void Settings::apply(int parameter, float x) {
         case RealNoiseEnvDepth:
         case RealNoiseLFODepth:
         case RealNoiseCtrlDepth: noiseDepth[parameter - RealNoiseEnvDepth] = d; break;
-        case WaveSubType: waveBands = stepOf(parameter, x); break;
-        case DoubleWaveDepth: waveDepth = x; break;
-        case DoubleWaveMorph: waveMorph = x; break;
-        case DoubleWaveVoiceMode: waveStartMode = stepOf(parameter, x); break;
-        case DoubleWaveMode: waveSides = x >= 0.5f; break;
-        case DoubleWaveAlgo: waveFormant = x >= 0.5f; break;
-        case DoubleWaveFundManual: waveFundamentalManual = x >= 0.5f; break;
-        case DoubleWaveFund: waveFundamental = x; break;
-        case DoubleWaveSmooth: waveSmooth = x; break;
-        case DoubleWaveWidth: waveWidth = x; break;
+        case WaveSubType: waves.bands = stepOf(parameter, x); break;
+        case DoubleWaveDepth: waves.depth = x; break;
+        case DoubleWaveMorph: waves.morph = x; break;
+        case DoubleWaveVoiceMode: waves.startMode = stepOf(parameter, x); break;
+        case DoubleWaveMode: waves.sides = x >= 0.5f; break;
+        case DoubleWaveAlgo: waves.formants = x >= 0.5f; break;
+        case DoubleWaveFundManual: waves.manualFundamental = x >= 0.5f; break;
+        case DoubleWaveFund: waves.fundamental = x; break;
+        case DoubleWaveSmooth: waves.smooth = x; break;
+        case DoubleWaveWidth: waves.width = x; break;
         case Eco: eco = x >= 0.5f; break;
         default: break;
     }

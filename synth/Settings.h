@@ -14,8 +14,19 @@ struct SlotSettings {
     float depth[3] = {};  // -1..1
 };
 
+// The wave page; normalised values, so that modulation can be added to them.
 struct WaveSettings {
-    float level = 1, shift = 0 /* semitones */, speed = 1, acceleration = 0, start = 0, end = 1;
+    float depth = 1, morph = 0.5f, fundamental = 0.5f, smooth = 0.25f, width = 1;
+    struct File {
+        float level = 0.5f, shift = 0.5f, speed = 0.75f, acceleration = 0.5f, start = 0, end = 1;
+    } files[2];
+
+    enum StartMode { Restart, Continue, Shared };
+    int startMode = Restart;
+    bool sides = false;     // one file left, the other right
+    bool formants = false;  // the spectrum stays where it is when the note moves
+    bool manualFundamental = false;
+    int bands = 1;  // position in the list
 };
 
 struct Settings {
@@ -46,15 +57,11 @@ struct Settings {
     int noiseSource[3] = {};
     float noiseDepth[3] = {};
 
-    SlotSettings slots[slotCount];
+    SlotSettings modules[slotCount];
 
-    int waveBands = 1;  // position in the list
-    WaveSettings waves[2];
-    float waveDepth = 1, waveMorph = 0.5f, waveFundamental = 0.5f, waveSmooth = 0.25f, waveWidth = 1;
-    int waveStartMode = 0;
-    bool waveSides = false, waveFormant = false, waveFundamentalManual = false;
+    WaveSettings waves;
     int waveSource[4] = {}, waveAim[4] = {};
-    float waveModDepth[4] = {};
+    float waveDepth[4] = {};
 
     bool eco = false;
 

@@ -95,6 +95,9 @@ void Voice::start(const NoteStart& note, const Performance& performance, float g
     ratios_[PartialBank::subharmonic(0)] = 0.5f;
     ratios_[PartialBank::subharmonic(1)] = 0.25f;
     bank_.silence();
+    noise_.start(seed);
+    waves_ = WaveReader();
+    if (settings.waves.startMode != WaveSettings::Restart) waves_.travelled = performance.waveTravel;
     if (settings.phases != 2) {
         const float spread = settings.phases == 1 ? settings.phaseSpread : 0;
         for (int i = 0; i < PartialBank::capacity; ++i)
@@ -152,7 +155,26 @@ void Voice::movePitch(const Performance& performance) {
     fundamentalStep_ = (target - fundamental_) / tickRuns_;
 }
 
-void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum) {
+void Voice::moveWaves(const Performance& performance) {
+    const Settings& settings = *performance.settings;
+    WaveSettings& waves = waves_.settings = settings.waves;
+    waves_.files = performance.waves;
+    waves_.frame.fill(-1);
+    if (waves.startMode == WaveSettings::Shared && age != performance.newestNote)
+        waves_.travelled = performance.waveTravel;
+
+    WaveSettings::File &one = waves.files[0], &two = waves.files[1];
+    float* const aims[] = {&waves.morph, &waves.depth, &one.level, &two.level, &one.shift,    &two.shift,
+                           &one.speed,   &two.speed,   &one.start, &two.start, &waves.smooth, &waves.width};
+    for (int i = 0; i < 4; ++i) {
+        if (!settings.waveSource[i]) continue;
+        const float* const sources[] = {envelopeSources_, lfoSources_, controllerSources_, controllerSources_};
+        float& aim = *aims[settings.waveAim[i]];
+        aim = clamp01(aim + settings.waveDepth[i] * sources[i][settings.waveSource[i]]);
+    }
+}
+
+void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum, SpectrumShot* shot) {
     const Settings& settings = *performance.settings;
     ModuleMoment moment;
     moment.velocity = note_.velocity;
@@ -163,14 +185,16 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
     moment.beat = beat;
     moment.tickBeats = performance.beatsPerFrame * tickRuns_ * runFrames;
     moment.seed = seed_;
+    moment.waves = &waves_;
 
     const float glide = std::min(1.0f, tickSeconds_ / controlGlide);
     for (int i = 0; i < slotCount; ++i) {
         SlotState& slot = slots_[i];
-        const SlotSettings& set = settings.slots[i];
+        const SlotSettings& set = settings.modules[i];
         const ModuleKind* kind = set.on ? performance.kinds[i] : nullptr;
         const bool fresh = kind != slot.kind;
         slot.kind = kind;
+        if (shot) shot->levels[i] = spectrum.level;
         if (!kind) continue;
         moment.memory = memory_ + i * moduleMemory;
         if (fresh) std::memset(moment.memory, 0, static_cast<std::size_t>(kind->memory) * sizeof(float));
@@ -186,6 +210,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
         std::copy(slot.controls + 1, slot.controls + 5, moment.adjust);
         (wide ? kind->shape.avx2 : kind->shape.plain)(moment, spectrum);
     }
+    if (shot) shot->levels[slotCount] = spectrum.level;
 }
 
 void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) {
@@ -206,7 +231,7 @@ void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) 
     }
 }
 
-void Voice::tick(const Performance& performance, double beat) {
+void Voice::tick(Performance& performance, double beat) {
     const Settings& settings = *performance.settings;
     // About 1.45 ms at any sample rate.
     tickRuns_ = std::max(1, static_cast<int>(performance.sampleRate / 22050 + 0.5f)) * (settings.eco ? 2 : 1);
@@ -223,7 +248,13 @@ void Voice::tick(const Performance& performance, double beat) {
     spectrum.count = mayFall ? spectrum.partials : std::min(spectrum.partials, (audible + 15) / 16 * 16);
     spectrum.retuned = spectrum.ringing = false;
     startSpectrumWork(spectrum, loudness_);
-    runSlots(performance, beat, spectrum);
+    moveWaves(performance);
+    const bool newest = age == performance.newestNote;
+    SpectrumShot* const shot = newest && performance.shot->state.load(std::memory_order_acquire) == SpectrumShot::Wanted
+                                   ? performance.shot
+                                   : nullptr;
+    runSlots(performance, beat, spectrum, shot);
+    if (newest) performance.waveTravel = waves_.travelled;
     moveFrequencies(performance, spectrum);
 
     if (spectrum.retuned || retuned_) {
@@ -242,12 +273,26 @@ void Voice::tick(const Performance& performance, double beat) {
             sides.left[p] = sides.right[p] = settings.subLevel[i] * loudness_ * gain;
         }
     }
+    const float noiseDepth = modulated(settings.noise, settings.noiseSource, settings.noiseDepth);
+    if (shot) {
+        shot->count = spectrum.count;
+        for (int i = 0; i < spectrum.count; ++i) shot->sound[i] = (sides.left[i] + sides.right[i]) / (2 * voiceGain);
+        shot->noise = noiseDepth;
+        shot->waveFrame = waves_.frame;
+        shot->state.store(SpectrumShot::Taken, std::memory_order_release);
+    }
+    if (noiseDepth > 0 || noise_.sounding()) {
+        const NoiseSettings noise = {noiseDepth,           settings.noiseLevel,     settings.noiseDamping,
+                                     settings.noiseLowCut, settings.noiseThreshold, settings.noiseXMod};
+        const auto hertz = static_cast<float>(reached) * performance.sampleRate;
+        noise_.takeOver(noise, ratios_, hertz, spectrum.count, sides.left, sides.right, tickRuns_);
+    }
     bank_.setLevels(sides.left, sides.right, tickRuns_);
     silent_ = state_ == Fading || (envelopes_[0].silent() && !spectrum.ringing);
     seconds_ += tickSeconds_;
 }
 
-bool Voice::nextRun(const Performance& performance, double beat) {
+bool Voice::nextRun(Performance& performance, double beat) {
     if (run_ == tickRuns_) {
         if (silent_) return false;
         run_ = 0;
@@ -260,11 +305,14 @@ bool Voice::nextRun(const Performance& performance, double beat) {
     newRatios_ = false;
     std::fill(std::begin(left_), std::end(left_), 0.0f);
     std::fill(std::begin(right_), std::end(right_), 0.0f);
+    const float phase = bank_.phase(0);
     bank_.render(left_, right_);
+    if (noise_.sounding())
+        noise_.render(*performance.noiseBands, phase, static_cast<float>(fundamental_), left_, right_);
     return true;
 }
 
-bool Voice::render(const Performance& performance, float* left, float* right, int frames) {
+bool Voice::render(Performance& performance, float* left, float* right, int frames) {
     for (int done = 0; done < frames;) {
         if (frame_ == runFrames && !nextRun(performance, performance.beat + done * performance.beatsPerFrame)) {
             state_ = Idle;

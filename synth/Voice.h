@@ -3,11 +3,14 @@
 
 #include <array>
 
+#include "synth/Displays.h"
 #include "synth/Envelopes.h"
 #include "synth/Lfo.h"
+#include "synth/Noise.h"
 #include "synth/PartialBank.h"
 #include "synth/Settings.h"
 #include "synth/Spectrum.h"
+#include "synth/WaveReader.h"
 #include "synth/modules/module.h"
 
 namespace Zov::Spectral {
@@ -22,6 +25,11 @@ struct Performance {
     float modWheel = 0, touch = 0, expression = 1;  // 0..1
     double beat = 0, beatsPerFrame = 0;             // at the start of the block
     float lfoPhase[3] = {};                         // where free LFOs stand
+    const NoiseBands* noiseBands = nullptr;
+    const WaveFiles* waves = nullptr;
+    std::uint64_t newestNote = 0;                   // its Voice::age
+    std::array<float, waveSlotCount> waveTravel{};  // where the newest note is in the files
+    SpectrumShot* shot = nullptr;                   // filled by the newest note when it is wanted
     Spectrum* scratch = nullptr;                    // for whichever voice is at work
 };
 
@@ -47,7 +55,7 @@ public:
     void stop() { state_ = Idle; }
 
     // Adds to both outputs; false when the note has ended.
-    bool render(const Performance& performance, float* left, float* right, int frames);
+    bool render(Performance& performance, float* left, float* right, int frames);
 
     State state() const { return state_; }
     int note() const { return note_.note; }
@@ -57,11 +65,12 @@ public:
     int soundingPartials() const { return bank_.activeGroups() * PartialBank::lanes; }
 
 private:
-    bool nextRun(const Performance& performance, double beat);
-    void tick(const Performance& performance, double beat);
+    bool nextRun(Performance& performance, double beat);
+    void tick(Performance& performance, double beat);
     void moveModulators(const Performance& performance, double beat);
     void movePitch(const Performance& performance);
-    void runSlots(const Performance& performance, double beat, Spectrum& spectrum);
+    void runSlots(const Performance& performance, double beat, Spectrum& spectrum, SpectrumShot* shot);
+    void moveWaves(const Performance& performance);
     void moveFrequencies(const Performance& performance, Spectrum& spectrum);
     float modulated(float base, const int* sources, const float* depths) const;
 
@@ -93,6 +102,8 @@ private:
     float* memory_ = nullptr;
 
     PartialBank bank_;
+    NoiseVoice noise_;
+    WaveReader waves_;
     PartialBank::Array ratios_{};
     alignas(32) float left_[PartialBank::runFrames] = {}, right_[PartialBank::runFrames] = {};
 };

@@ -60,4 +60,12 @@ inline float hash01(std::uint32_t n) {
     return static_cast<float>(static_cast<std::int32_t>(n >> 8)) * (1.0f / 16777216);
 }
 
+// A smooth random walk through 0..1 that visits a new value with every whole position.
+inline float wander(std::uint32_t seed, float position) {
+    const float whole = std::floor(position), p = position - whole;
+    const std::uint32_t at = seed + static_cast<std::uint32_t>(static_cast<std::int32_t>(whole));
+    const float from = hash01(at), to = hash01(at + 1);
+    return from + (to - from) * p * p * (3 - 2 * p);
+}
+
 }  // namespace Zov::Spectral

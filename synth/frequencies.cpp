@@ -107,11 +107,7 @@ struct Drift {
 void drift(Spectrum& s, const Drift& drift) {
     for (int i = 0; i < s.count; ++i) {
         const std::uint32_t own = drift.seed + static_cast<std::uint32_t>(i) * 4099u;
-        const float place = drift.position * (0.5f + hash01(own)) + 64 * hash01(own + 1);
-        const float whole = std::floor(place), p = place - whole;
-        const auto step = static_cast<std::uint32_t>(static_cast<std::int32_t>(whole));
-        const float from = hash01(own + 3 + step), to = hash01(own + 4 + step);
-        const float swing = 2 * (from + (to - from) * p * p * (3 - 2 * p)) - 1;
+        const float swing = 2 * wander(own + 2, drift.position * (0.5f + hash01(own)) + 64 * hash01(own + 1)) - 1;
         s.ratio[i] *= exp2Of(swing * drift.octaves * clamp01(harmonic.number[i] - drift.first + 1));
     }
 }

@@ -24,7 +24,7 @@ bool isFader(const ModuleControl& control) {
     return control.type && control.type->getStepCount() == 0;
 }
 
-float blendedSlotValue(const float* values, const ModuleKind* kind, int offset, float x) {
+float blendedSlotValue(const ParameterValues& values, const ModuleKind* kind, int offset, float x) {
     if (offset == ModDepth1) return easyBlend(x, macroValue(values, Contour), 1, Rule::BipolarKeepCentre);
     if (offset == ModDepth1 + 1) return easyBlend(x, macroValue(values, Modulation), 1, Rule::BipolarKeepCentre);
     if (!kind) return x;
@@ -40,7 +40,7 @@ float blendedSlotValue(const float* values, const ModuleKind* kind, int offset, 
     return x;
 }
 
-float blendedByOthers(const float* values, const MacroState& state, int parameter) {
+float blendedByOthers(const ParameterValues& values, const MacroState& state, int parameter) {
     const float x = values[parameter];
     if (parameter >= Shaper1Main && parameter < Shaper1On) {
         const int slot = (parameter - Shaper1Main) / slotStride;
@@ -77,16 +77,16 @@ float blendedByOthers(const float* values, const MacroState& state, int paramete
 
 }  // namespace
 
-float macroValue(const float* values, int macro) {
+float macroValue(const ParameterValues& values, int macro) {
     return std::clamp(values[MorphSpectralStyle + macro] + values[EasySpectralStyle + macro] - 0.5f, 0.0f, 1.0f);
 }
 
-float blendedValue(const float* values, const MacroState& state, int parameter) {
+float blendedValue(const ParameterValues& values, const MacroState& state, int parameter) {
     const float x = blendedByOthers(values, state, parameter);
     return parameter == state.userTarget ? std::clamp(x + 2 * macroValue(values, UserAssign) - 1, 0.0f, 1.0f) : x;
 }
 
-float macroGain(const float* values) {
+float macroGain(const ParameterValues& values) {
     return std::pow(10.0f, 0.6f * (2 * macroValue(values, Gain) - 1));
 }
 

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "framework/realtime.h"
 #include "synth/modules/module.h"
 #include "synth/parameters.h"
 
@@ -24,21 +25,25 @@ enum Macro {
     UserAssign
 };
 
+// As set, normalised; any thread reads them.
+using ParameterValues = std::array<Relaxed<float>, ParameterCount>;
+
 // Reaches the synth parameters 27..246: the values that a preset stores.
 constexpr int blendedParameterCount = 220;
 
 struct MacroState {
     std::array<const ModuleKind*, slotCount> kinds{};  // null: empty
     int userTarget = -1;                               // the parameter that the last macro moves, -1 for none
+    bool operator==(const MacroState&) const = default;
 };
 
 // Knob and offset fader together; 0.5 is neutral.
-float macroValue(const float* values, int macro);
+float macroValue(const ParameterValues& values, int macro);
 
 // What a stored value becomes under the macros.
-float blendedValue(const float* values, const MacroState& state, int parameter);
+float blendedValue(const ParameterValues& values, const MacroState& state, int parameter);
 
 // Factor of the voices' sum before the effects.
-float macroGain(const float* values);
+float macroGain(const ParameterValues& values);
 
 }  // namespace Zov::Spectral

@@ -12,7 +12,7 @@
 
 namespace Zov::Spectral {
 
-class WaveReader;
+struct WaveReader;
 
 // The first control is the module's main one, which envelopes, LFOs and controllers move.
 struct ModuleControl {
@@ -33,9 +33,9 @@ struct ModuleMoment {
     float tick = 0.00145f;       // seconds until the next call
     double beat = 0;             // song position in quarter notes
     double tickBeats = 0;
-    std::uint32_t seed = 0;            // differs from voice to voice
-    float* memory = nullptr;           // the module's own for this voice; zeros when a note begins
-    const WaveReader* wave = nullptr;  // the analysed file, for the modules that play one
+    std::uint32_t seed = 0;       // differs from voice to voice
+    float* memory = nullptr;      // the module's own for this voice; zeros when a note begins
+    WaveReader* waves = nullptr;  // the voice's place in the analysed files
 };
 
 using ShapeFunction = void (*)(const ModuleMoment&, Spectrum&);

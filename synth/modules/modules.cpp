@@ -1,4 +1,4 @@
-#include "synth/modules/module.h"
+#include "synth/modules/groups.h"
 
 namespace Zov::Spectral {
 
@@ -6,7 +6,13 @@ const kxParameterTypePercent percentControl;
 const kxParameterTypeBiPercent bipolarControl;
 
 const std::vector<const ModuleKind*>& moduleKinds() {
-    static const std::vector<const ModuleKind*> kinds;
+    static const std::vector<const ModuleKind*> kinds = [] {
+        std::vector<const ModuleKind*> all;
+        for (const auto& group : {basicModules(), filteringModules(), effectModules(), rhythmicalModules(),
+                                  timeModules(), toolModules(), waveModules()})
+            for (const ModuleKind& kind : group) all.push_back(&kind);
+        return all;
+    }();
     return kinds;
 }
 

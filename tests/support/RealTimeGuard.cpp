@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <sstream>
+#include <string_view>
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #define SANITIZED
@@ -39,13 +40,13 @@ void notice(const char* what) {
     watch.on = true;
 }
 
-// The part of the stack that lies in this program, as functions with file and line.
+// The part of the stack that lies in this program's own code, as functions with file and line.
 std::string describeStack() {
     Dl_info self{};
     dladdr(reinterpret_cast<void*>(&notice), &self);
     std::ostringstream command;
-    command << "addr2line -Cfpie '" << self.dli_fname << "' 2>/dev/null" << std::hex;
-    for (int i = 2; i < watch.depth; ++i) {  // without notice() and its caller
+    command << "addr2line -Cfpie '" << self.dli_fname << "'" << std::hex;
+    for (int i = 0; i < watch.depth; ++i) {
         Dl_info info{};
         if (!dladdr(watch.stack[i], &info) || info.dli_fbase != self.dli_fbase) continue;
         // One byte back, into the call that the address returns to.
@@ -55,7 +56,11 @@ std::string describeStack() {
     }
     std::string text;
     if (FILE* pipe = popen(command.str().c_str(), "r")) {
-        for (char line[1024]; std::fgets(line, sizeof line, pipe);) text += line;
+        for (char line[1024]; std::fgets(line, sizeof line, pipe);) {
+            const std::string_view frame = line;
+            const auto in = [&](const char* place) { return frame.find(place) != frame.npos; };
+            if (!in("??:") && !in(" at /usr/") && !in("tests/support/RealTimeGuard.cpp")) text += frame;
+        }
         pclose(pipe);
     }
     return text;

@@ -16,6 +16,7 @@ using Bytes = std::vector<char>;
 
 int main(int argc, char** argv) {
     const std::string current = std::string(argv[0]) + ".input";
+    std::cout << "The input at work is kept in " << current << std::endl;
     const auto run = [&](const Bytes& bytes) {
         std::ofstream(current, std::ios::binary).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
         LLVMFuzzerTestOneInput(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());

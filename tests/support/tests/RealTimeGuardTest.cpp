@@ -52,9 +52,16 @@ TEST(RealTimeGuard, NoticesLocks) {
 #endif
     std::mutex mutex;
     std::shared_mutex shared;
-    EXPECT_NE(failureOf([&] { std::lock_guard lock(mutex); }).find("first locked"), std::string::npos);
-    EXPECT_NE(failureOf([&] { std::shared_lock lock(shared); }).find("first locked"), std::string::npos);
-    EXPECT_NE(failureOf([&] { std::unique_lock lock(shared); }).find("first locked"), std::string::npos);
+    const std::function<void()> cases[] = {
+        [&] { std::lock_guard lock(mutex); },
+        [&] { std::shared_lock lock(shared); },
+        [&] { std::unique_lock lock(shared); },
+    };
+    for (const auto& work : cases) {
+        const std::string failure = failureOf(work);
+        EXPECT_NE(failure.find("first locked"), std::string::npos) << failure;
+        EXPECT_NE(failure.find("RealTimeGuardTest.cpp"), std::string::npos) << "doesn't say where:\n" << failure;
+    }
 }
 
 TEST(RealTimeGuard, LetsRealTimeCodePass) {

@@ -1,0 +1,303 @@
+#include "synth/Zelk.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+using namespace Zov::Spectral;
+using namespace ZelkData;
+
+namespace {
+
+std::string lastPart(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+std::string textOf(const void* bytes, int length) {
+    const auto* text = static_cast<const char*>(bytes);
+    return text ? std::string(text, strnlen(text, static_cast<std::size_t>(std::max(length, 0)))) : std::string();
+}
+
+const void* answer(const std::string& text, int& length) {
+    length = text.empty() ? 0 : static_cast<int>(text.size()) + 1;
+    return text.empty() ? nullptr : text.c_str();
+}
+
+bool within(int key, int first, int count) {
+    return key >= first && key < first + count;
+}
+
+}  // namespace
+
+Zelk::Zelk(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), records_(parameterRecords()) {
+    setParameterTable(&records_[firstSynthParameter], synthParameterCount, synthParameterCount);
+}
+
+// Modules.
+
+int Zelk::slotOf(std::string_view moduleName) const {
+    for (int slot = 0; slot < slotCount; ++slot)
+        if (modules_[slot] && modules_[slot]->name == moduleName) return slot;
+    return -1;
+}
+
+bool Zelk::setModule(int slot, std::string_view name) {
+    const ModuleKind* kind = findModule(name);
+    if (slot < 0 || slot >= slotCount || (!kind && name != "None")) return false;
+    const int holder = slotOf(name);
+    if (kind && kind->group == ModuleKind::WaveBased && holder >= 0 && holder != slot) return false;
+
+    const int first = slotParameter(slot, Main);
+    for (int i = 0; i < 5; ++i) {
+        ParameterRecord& record = records_[first + i];
+        record = parameterRecords()[first + i];
+        if (!kind) continue;
+        const ModuleControl& control = kind->controls[i];
+        record.label = control.label;
+        if (control.type) record.type = control.type;
+        record.info = control.info;
+        record.defaultValue = control.initial;
+    }
+    // The module comes last: it must never run with values that were meant for the old one.
+    for (int i = 0; i < 5; ++i) setParameter(first + i - firstSynthParameter, records_[first + i].defaultValue);
+    modules_[slot] = kind;
+    engine_.setModule(slot, kind);
+    displays_.drawSlotWave(slot, kind && kind->name == std::string_view("Wave") ? wave(0) : nullptr);
+    reportData(ModuleChanged + slot);
+    reportData(SlotSpectrum + slot);
+    return true;
+}
+
+// Wave files.
+
+void Zelk::setWave(int slot, std::shared_ptr<const WaveSpectrum> spectrum, const std::string& path) {
+    auto files = std::make_unique<WaveFiles>(engine_.waves());
+    (*files)[slot] = std::move(spectrum);
+    engine_.setWaves(std::move(files));
+    wavePaths_[slot] = path;
+    waveNames_[slot] = lastPart(path);
+    if (slot > 0)
+        displays_.drawWave(slot - 1, wave(slot));
+    else if (const int holder = slotOf("Wave"); holder >= 0)
+        displays_.drawSlotWave(holder, wave(0));
+    reportData(WaveName + slot);
+    reportData(WavePath + slot);
+    if (slot > 0) reportData(WaveOverview + slot - 1);
+}
+
+bool Zelk::loadWave(int slot, const std::string& path) {
+    std::shared_ptr<const WaveSpectrum> spectrum = Zov::Spectral::loadWave(path);
+    const bool loaded = spectrum != nullptr;
+    if (loaded) setWave(slot, std::move(spectrum), path);
+    for (int i = 0; !loaded && i < waveSlots; ++i) {
+        reportData(WaveName + i);
+        reportData(WavePath + i);
+    }
+    return loaded;
+}
+
+void Zelk::setWavePath(int slot, const std::string& path) {
+    wavePaths_[slot] = path;
+    reportData(WavePath + slot);
+}
+
+void Zelk::setPresetPath(const std::string& path) {
+    presetPath_ = path;
+    presetName_ = lastPart(path);
+    reportData(PresetName);
+}
+
+// The macro that the player assigns.
+
+void Zelk::setAssigning(bool on) {
+    assigning_ = on;
+    reportData(UserAssignName);
+}
+
+void Zelk::setUserTarget(int parameter) {
+    const bool valid = parameter >= firstSynthParameter && parameter < presetParameterCount;
+    engine_.setUserTarget(valid ? parameter : -1);
+    userTargetName_ = valid ? records_[parameter].label : "Click To Assign...";
+    assigning_ = false;
+    reportData(UserAssignName);
+}
+
+// Displays.
+
+Zelk::View Zelk::slotView(int slot) const {
+    View view{displays_.columns[slot + 1].data()};
+    if (slot >= 0 && slot == slotOf("Wave") && wave(0))
+        view.cursor = waveFrames_[0] / static_cast<float>(wave(0)->frames);
+    return view;
+}
+
+Zelk::View Zelk::mainView() const {
+    return {displays_.main.data(), 0};
+}
+
+Zelk::View Zelk::waveView(int file) const {
+    View view{displays_.waves[file].data()};
+    if (!wave(file + 1)) return view;
+    if (waveFrames_[file + 1] >= 0) view.cursor = waveFrames_[file + 1] / static_cast<float>(wave(file + 1)->frames);
+    const ParameterValues& values = engine_.values();
+    const float start = values[DoubleWaveStartPos1 + 6 * file], end = values[DoubleWaveEndPos1 + 6 * file];
+    view.rangeStart = std::min(start, end);
+    view.rangeEnd = std::max(start, end);
+    return view;
+}
+
+void Zelk::clearDisplays() {
+    displays_.clearSpectra(slotOf("Wave"));
+}
+
+// Data.
+
+bool Zelk::setData(int key, const void* bytes, int length) {
+    if (within(key, ModuleName, slotCount)) return setModule(key - ModuleName, textOf(bytes, length));
+    if (within(key, LoadWave, waveSlots)) return loadWave(key - LoadWave, textOf(bytes, length));
+    switch (key) {
+        case PresetPath: setPresetPath(textOf(bytes, length)); return true;
+        case DebugText:
+            debugText_ = textOf(bytes, length).substr(0, 255);
+            reportData(DebugText);
+            return true;
+        default: return kxDSP::setData(key, bytes, length);
+    }
+}
+
+const void* Zelk::getData(int key, int& length) {
+    if (within(key, WaveName, waveSlots)) return answer(waveNames_[key - WaveName], length);
+    if (within(key, WavePath, waveSlots)) return answer(wavePaths_[key - WavePath], length);
+    if (within(key, ModuleName, slotCount)) {
+        const ModuleKind* kind = modules_[key - ModuleName];
+        const char* name = kind ? kind->name : "None";
+        length = static_cast<int>(std::strlen(name)) + 1;
+        return name;
+    }
+    const auto number = [&](std::int32_t value) {
+        number_ = value;
+        length = sizeof number_;
+        return &number_;
+    };
+    if (within(key, WaveFrames, waveSlots)) {
+        const WaveSpectrum* file = wave(key - WaveFrames);
+        return number(file ? file->frames : 0);
+    }
+    switch (key) {
+        case PresetName: return answer(presetName_, length);
+        case PresetPath: return answer(presetPath_, length);
+        case EffectiveValues:
+            for (int i = 0; i < blendedParameterCount; ++i) effective_[i] = engine_.blended(firstSynthParameter + i);
+            length = sizeof effective_;
+            return effective_.data();
+        case DebugText: return answer(debugText_, length);
+        case PartialCount: return number(engine_.soundingPartials());
+        case UserAssignName: return answer(userTargetName_, length);
+        case UserAssignOn: length = 1; return &assigning_;
+        default: return kxDSP::getData(key, length);
+    }
+}
+
+// Parameters and sound.
+
+bool Zelk::prepare(kxStreamInfo* stream) {
+    kxDSP::prepare(stream);
+    engine_.prepare(stream_ ? stream_->sampleRate() : 44100);
+    return true;
+}
+
+void Zelk::setParameter(int index, float value) {
+    if (index < 0 || index >= synthParameterCount || !std::isfinite(value)) return;
+    const int parameter = index + firstSynthParameter;
+    kxDSP::setParameter(index, value);
+    engine_.setParameter(parameter, value);
+    if (parameter >= Env1Attack && parameter <= Env4Slope2)
+        envelopeChanged_[std::min((parameter - Env1Attack) / 5, 3)] = true;
+    // The panel shows a modulation's depth only while it has a source.
+    const int inSlots = parameter - Shaper1Main;
+    if (within(inSlots, 0, slotCount * slotStride) && within(inSlots % slotStride, ModSrc1, 3))
+        sourceChanged_[inSlots / slotStride] = true;
+}
+
+float Zelk::valueOffset(int index, bool& valid) {
+    const int parameter = index + firstSynthParameter;
+    valid = index >= 0 && index < synthParameterCount;
+    if (!valid) return 0;
+    const ParameterValues& values = engine_.values();
+    // The ring on a macro's knob shows the fader beside it.
+    if (parameter >= MorphSpectralStyle) return values[parameter - MorphSpectralStyle + EasySpectralStyle] - 0.5f;
+    return parameter < presetParameterCount ? engine_.blended(parameter) - values[parameter] : 0;
+}
+
+bool Zelk::midiIn(MidiEvent& event) {
+    const int note = event.data1 & 127;
+    switch (event.status < 0x80 ? event.status : event.status & 0xF0) {
+        case MidiEvent::NoteStart:
+        case MidiEvent::Hit:
+        case MidiEvent::NoteOn:
+            if (event.data2 > 0) {
+                const bool plain = event.status >= 0x80;
+                const float detune = plain ? 0 : static_cast<float>(event.transposition) + event.finePitch;
+                engine_.noteOn({note, static_cast<float>(event.data2) / 127, plain ? 1 : event.gain, detune});
+                return true;
+            }
+            [[fallthrough]];
+        case MidiEvent::NoteOff: engine_.noteOff(note); return true;
+        case MidiEvent::Controller: engine_.controller(event.data1, event.data2); return true;
+        case 0xD0: engine_.touch(static_cast<float>(event.data1) / 127); return true;
+        case MidiEvent::PitchState: engine_.bend(event.pitch); return true;
+        default: return false;
+    }
+}
+
+void Zelk::process(float* const*, float* const* out, int frames, int& flags, int offset) {
+    const double beatsPerFrame = stream_->quarterNotesPerSample();
+    if (stream_->playing()) beat_ = stream_->position() - stream_->positionOffset();
+    engine_.render(out[0] + offset, out[1] + offset, frames, beat_, beatsPerFrame);
+    beat_ += frames * beatsPerFrame;
+    if (engine_.sounding()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
+}
+
+void Zelk::pollObserver() {
+    for (int i = 0; i < 4; ++i)
+        if (envelopeChanged_[i].exchange(false)) {
+            reportData(Envelope + i);
+            reportData(EnvelopeOffset + i);
+        }
+    for (int i = 0; i < slotCount; ++i)
+        if (sourceChanged_[i].exchange(false)) reportData(ModuleChanged + i);
+
+    SpectrumShot& shot = engine_.shot;
+    const bool taken = shot.state.load(std::memory_order_acquire) == SpectrumShot::Taken;
+    const bool sounding = engine_.soundingPartials() > 0;
+    if (taken) {
+        displays_.draw(shot, slotOf("Wave"));
+        waveFrames_ = shot.waveFrame;
+    } else if (!sounding && wasSounding_) {
+        clearDisplays();
+        waveFrames_.fill(-1);
+    }
+    if (taken || sounding != wasSounding_) {
+        for (int slot = 0; slot < slotCount; ++slot) reportData(SlotSpectrum + slot);
+        for (const int key : {MainSpectrum + 0, DoubleWaveSpectrum + 0, WaveOverview + 0, WaveOverview + 1})
+            reportData(key);
+    }
+    wasSounding_ = sounding;
+    shot.state.store(SpectrumShot::Wanted, std::memory_order_release);
+    kxDSP::pollObserver();
+}
+
+void Zelk::reportAll() {
+    reportData(PresetName);
+    for (int i = 0; i < waveSlots; ++i) {
+        reportData(WaveName + i);
+        reportData(WavePath + i);
+    }
+    for (int i = 0; i < slotCount; ++i) reportData(ModuleChanged + i);
+    for (int i = 0; i < 4; ++i) envelopeChanged_[i] = true;
+    reportData(UserAssignName);
+}
+
+kxDSP* createZelk(kxDSP* owner, kxStreamInfo* stream) {
+    return new Zelk(owner, stream);
+}

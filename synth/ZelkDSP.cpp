@@ -1,0 +1,252 @@
+#include "synth/ZelkDSP.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/dsp/noteValues.h"
+#include "framework/moduleParameterTypes.h"
+
+using namespace Zov::Spectral;
+
+namespace {
+
+bool isOn(float value) {
+    return value >= 0.5f;
+}
+bool within(int key, int first, int count) {
+    return key >= first && key < first + count;
+}
+
+// Parameters of the effects that follow one of the root's.
+struct EffectParameter {
+    int parameter;
+    ZelkFXGroup::Child child;
+    int index;
+};
+constexpr EffectParameter effectParameters[] = {
+    {DistMode, ZelkFXGroup::Distortion, 0},    {DistDrive, ZelkFXGroup::Distortion, 2},
+    {DistHighCut, ZelkFXGroup::Distortion, 5}, {DistMix, ZelkFXGroup::Distortion, 8},
+    {ModRate, ZelkFXGroup::Chorus, 0},         {ModRate, ZelkFXGroup::Phaser, 0},
+    {ModMix, ZelkFXGroup::Chorus, 6},          {ModMix, ZelkFXGroup::Phaser, 6},
+    {ModDepth, ZelkFXGroup::Chorus, 1},        {ModDepth, ZelkFXGroup::Phaser, 2},
+    {DelayStereo, ZelkFXGroup::Delay, 0},      {DelaySync, ZelkFXGroup::Delay, 1},
+    {DelayTime, ZelkFXGroup::Delay, 2},        {DelayFeedback, ZelkFXGroup::Delay, 3},
+    {DelayLowCut, ZelkFXGroup::Delay, 4},      {DelayHighCut, ZelkFXGroup::Delay, 5},
+    {ReverbTime, ZelkFXGroup::Reverb, 3},      {ReverbHighCut, ZelkFXGroup::Reverb, 6},
+    {ReverbMix, ZelkFXGroup::Reverb, 7},
+};
+
+constexpr int reverbParameters[] = {0, 2, 9, 10, 8, 16, 11, 13, 12, 4, 5, 14, 15, 1};
+constexpr float reverbs[4][std::size(reverbParameters)] = {
+    {0.05f, 0.84f, 0.743f, 1, 0.5f, 0.5f, 0, 0.5f, 1, 0.4f, 0.6f, 0.6f, 0.3f, 0.85f},           // Hall
+    {0.5f, 1, 0.677f, 1, 0.5f, 0.5f, 0.2f, 0.44f, 1, 0.2f, 0.7f, 0.8f, 0.2f, 0.4f},             // Stadium
+    {0.1f, 0.42f, 0.543f, 0.79f, 0.5f, 0.5f, 0.25f, 0.87f, 0.9f, 0.5f, 0.75f, 0.5f, 0, 0.25f},  // Room
+    {0, 0.2f, 0.143f, 1, 0.5f, 0.5f, 0, 1, 0.5f, 0.5f, 0.75f, 0.5f, 0, 0.25f},                  // Abstract
+};
+
+}  // namespace
+
+ZelkDSP::ZelkDSP(zov::Node* parent, zovPlugin::IDSPParentInterface* host, zovPlugin::IStreamInfoInterface* stream)
+    : CFenwrightDSP(parent, host, stream) {
+    const auto part = [this](const char* path) { return dynamic_cast<kxDSP*>(zov::findNode(this, path)); };
+    synth_ = dynamic_cast<Zelk*>(part("patch/synth"));
+    effects_ = dynamic_cast<ZelkFXGroup*>(part("patch/fxGroup"));
+    const char* const paths[] = {"patch/distortion", "patch/chorus", "patch/phaser", "patch/delay", "patch/reverb"};
+    std::transform(std::begin(paths), std::end(paths), children_, part);
+    if (!synth_ || !effects_) throw std::runtime_error("the configuration lays out no instrument");
+
+    setParameterTable(synth_->records().data(), ParameterCount, ParameterCount);
+    if (children_[ZelkFXGroup::Distortion]) children_[ZelkFXGroup::Distortion]->setParameter(7, 1);  // stereo
+    for (int i = 0; i < ParameterCount; ++i) forward(i, getParameter(i));
+    synth_->setUserTarget(-1);
+    refreshTypes();
+}
+
+void ZelkDSP::setAssignmentTable(zovPlugin::IAssignmentTable& table) {
+    table.append(7, this, MasterVolume);
+    table.append(111, this, MorphStatePath);
+    table.append(115, this, FreqDistDepth);
+}
+
+// Parameters.
+
+float ZelkDSP::getParameter(int index) {
+    return index >= firstSynthParameter ? synth_->getParameter(index - firstSynthParameter)
+                                        : kxDSP::getParameter(index);
+}
+
+float ZelkDSP::valueOffset(int index, bool& valid) {
+    valid = index >= 0 && index < ParameterCount;
+    return index >= firstSynthParameter ? synth_->valueOffset(index - firstSynthParameter, valid) : 0;
+}
+
+int ZelkDSP::childParameterMapping(zovPlugin::IDSPInterface* child, int index) {
+    if (child == static_cast<zovPlugin::IDSPInterface*>(synth_) && within(index, 0, synthParameterCount))
+        return firstSynthParameter + index;
+    if (child == static_cast<zovPlugin::IDSPInterface*>(effects_) && within(index, 0, ZelkFXGroup::ParameterCount))
+        return MasterVolume + index;
+    return -1;
+}
+
+void ZelkDSP::setChildParameter(zovPlugin::IDSPInterface* child, int index, float value) {
+    const int own = childParameterMapping(child, index);
+    if (own >= 0)
+        setParameter(own, value);
+    else if (child)
+        CFenwrightDSP::setChildParameter(child, index, value);
+}
+
+void ZelkDSP::setParameter(int index, float value) {
+    if (index < 0 || index >= ParameterCount || !std::isfinite(value)) return;
+    value = std::clamp(value, 0.0f, 1.0f);
+    const bool moved = value != getParameter(index);
+    forward(index, value);
+    kxDSP::setParameter(index, value);
+
+    if (synth_->engine().userTarget() < 0 && onOwnThread() && synth_->assigning() &&
+        within(index, firstSynthParameter, blendedParameterCount) &&
+        getParameterInfo(index)->type->getStepCount() == 0) {
+        synth_->setUserTarget(index);
+        stateChanged();
+    }
+    switch (index) {
+        case ModLfoSync:
+        case ModLfo2Sync:
+        case ModLfo3Sync:
+        case AutoMorphSync:
+        case DelaySync:
+            typesOutdated_ = true;
+            if (onOwnThread()) refreshTypes();
+            break;
+        case MorphStatePath:
+            if (moved && !loading_) {
+                const RtPublished<const MorphBlock>::Reader block(published_);
+                if (block->segmentCount() > 0) {
+                    followPath(*block, value);
+                    blendMorph();
+                }
+            }
+            break;
+        case MorphStateX:
+        case MorphStateY:
+            if (moved && !loading_) blendMorph();
+            break;
+        case AutoMorphOn:
+        case MorphEditGrid:
+        case AutoMorphTimeMode: morphMoved_ = true; break;
+        default: break;
+    }
+}
+
+void ZelkDSP::forward(int index, float value) {
+    if (index >= firstSynthParameter)
+        synth_->setParameter(index - firstSynthParameter, value);
+    else if (within(index, MasterVolume, ZelkFXGroup::ParameterCount))
+        effects_->setParameter(index - MasterVolume, value);
+    else
+        forwardEffect(index, value);
+    if (index == MasterTune) synth_->engine().setParameter(MasterTune, value);
+    if (index == ModType && children_[ZelkFXGroup::Phaser])
+        children_[ZelkFXGroup::Phaser]->setParameter(5, value > 0.75f ? 1.0f : 0.34f);
+}
+
+void ZelkDSP::forwardEffect(int index, float value) {
+    for (const EffectParameter& effect : effectParameters)
+        if (effect.parameter == index && children_[effect.child])
+            children_[effect.child]->setParameter(effect.index, value);
+    if (index == ModDepth && children_[ZelkFXGroup::Phaser])
+        children_[ZelkFXGroup::Phaser]->setParameter(1, std::min(1.0f, 10 * value));
+    if (index == DelayMix && children_[ZelkFXGroup::Delay]) children_[ZelkFXGroup::Delay]->setParameter(6, value / 2);
+    if (index == ReverbMode) setReverb(getParameterInfo(ReverbMode)->type->stepOf(value));
+}
+
+void ZelkDSP::setReverb(int preset) {
+    if (!children_[ZelkFXGroup::Reverb]) return;
+    for (std::size_t i = 0; i < std::size(reverbParameters); ++i)
+        children_[ZelkFXGroup::Reverb]->setParameter(reverbParameters[i], reverbs[preset][i]);
+}
+
+void ZelkDSP::reportChange(int index) {
+    const float value = getParameter(index);
+    report(kxObserver::ParameterSet, index, value);
+    report(kxObserver::ParameterChanged, index, value);
+}
+
+void ZelkDSP::refreshTypes() {
+    static const ParameterInfoDelayTime freeDelay;
+    typesOutdated_ = false;
+    const auto choose = [this](int parameter, bool synced, const kxParameterType& whenSynced,
+                               const kxParameterType& whenFree) {
+        ParameterRecord& record = synth_->records()[parameter];
+        const kxParameterType* type = synced ? &whenSynced : &whenFree;
+        if (record.type == type) return;
+        record.type = type;
+        reportChange(parameter);
+    };
+    for (int i = 0; i < 3; ++i)
+        choose(ModLfoRate + 4 * i, getParameter(ModLfoSync + 4 * i) > 0.75f, lfoRateSynced, lfoRateFree);
+    choose(AutoMorphSpeed, isOn(getParameter(AutoMorphSync)), morphSpeedSynced, morphSpeedFree);
+    choose(DelayTime, isOn(getParameter(DelaySync)), delayNoteValues.type, freeDelay);
+}
+
+// Morph.
+
+void ZelkDSP::blendMorph(bool tellHost) {
+    morphMoved_ = true;
+    const RtPublished<const MorphBlock>::Reader block(published_);
+    const auto values = block->blend({getParameter(MorphStateX), getParameter(MorphStateY)});
+    if (!values) return;
+    for (int i = 0; i < morphValueCount; ++i) {
+        if (!isOn(getParameter(morphSwitches[i]))) continue;
+        setParameter(morphParameters[i], (*values)[i]);
+        if (tellHost) report(kxObserver::ParameterChanged, morphParameters[i], (*values)[i]);
+    }
+}
+
+void ZelkDSP::followPath(const MorphBlock& block, float position) {
+    const bool envelope = isOn(getParameter(AutoMorphTimeMode));
+    const MorphPoint point = envelope ? block.pointAbove(position) : block.pointOnPath(position);
+    for (const auto& [index, value] : {std::pair(MorphStateX, point.x), std::pair(MorphStateY, point.y)}) {
+        forward(index, value);
+        kxDSP::setParameter(index, value);
+    }
+}
+
+void ZelkDSP::travel(int frames) {
+    if (!isOn(getParameter(AutoMorphOn)) || loading_) return;
+    const RtPublished<const MorphBlock>::Reader block(published_);
+    if (block->segmentCount() == 0) return;
+    const float speed = getParameter(AutoMorphSpeed);
+    const double paths = isOn(getParameter(AutoMorphSync))
+                             ? stream_->quarterNotesPerSample() / morphPathLengths[morphSpeedSynced.stepOf(speed)]
+                             : morphSpeedFree.realValue(speed) / stream_->sampleRate();
+    const int loop = getParameterInfo(AutoMorphMode)->type->stepOf(getParameter(AutoMorphMode));
+    followPath(*block, travel_.advance(static_cast<float>(paths * frames), loop, *block));
+    blendMorph(false);
+}
+
+// Sound.
+
+bool ZelkDSP::midiIn(MidiEvent& event) {
+    const int type = event.status & 0xF0;
+    if (type == MidiEvent::NoteOn && event.data2 > 0) {
+        const int retrigger = getParameterInfo(AutoMorphRetrigger)->type->stepOf(getParameter(AutoMorphRetrigger));
+        if (retrigger == 2 || (retrigger == 1 && enginePatch()->heldNotes().count() == 0)) travel_.restart();
+    }
+    if (type == MidiEvent::Controller && event.data1 == 1 && isOn(getParameter(ModWheelToMorph)))
+        setParameter(MorphStatePath, static_cast<float>(event.data2) / 127);
+    if (type == MidiEvent::PitchBend) wheel_ = static_cast<float>(event.data2 << 7 | event.data1) / 16383;
+    return CFenwrightDSP::midiIn(event);
+}
+
+void ZelkDSP::process(float* const* in, float* const* out, int frames, int& flags, int offset) {
+    travel(frames);
+    CFenwrightDSP::process(in, out, frames, flags, offset);
+}
+
+void ZelkDSP::pollObserver() {
+    if (typesOutdated_) refreshTypes();
+    if (morphMoved_.exchange(false)) report(kxObserver::DataChanged, 345);
+    published_.reclaim();
+    CFenwrightDSP::pollObserver();
+}

@@ -1,0 +1,312 @@
+// The keyed data of the DSP root.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "synth/StateBlock.h"
+#include "synth/ZelkDSP.h"
+#include "synth/dataKeys.h"
+
+using namespace Zov::Spectral;
+using namespace ZelkRootData;
+
+namespace {
+
+bool within(int key, int first, int count) {
+    return key >= first && key < first + count;
+}
+
+// Arguments of a data key; nothing when their length is wrong.
+template <typename T>
+std::optional<T> argument(const void* bytes, int length) {
+    if (!bytes || length != sizeof(T)) return {};
+    T value;
+    std::memcpy(&value, bytes, sizeof value);
+    return value;
+}
+
+struct PathPoint {
+    float index, x, y;  // the index arrives a little too high, so that it can be cut off
+};
+struct SegmentSpeed {
+    float index, speed;  // -1..1
+};
+
+int indexOf(float sent) {
+    return sent >= 0 && sent < 1000 ? static_cast<int>(sent) : -1;
+}
+
+std::string textOf(const void* bytes, int length) {
+    return bytes && length > 0 ? std::string(static_cast<const char*>(bytes),
+                                             strnlen(static_cast<const char*>(bytes), static_cast<std::size_t>(length)))
+                               : std::string();
+}
+
+}  // namespace
+
+bool ZelkDSP::setData(int key, const void* bytes, int length) {
+    if (within(key, LoadWave, Zelk::waveSlots)) {
+        const bool loaded = synth_->loadWave(key - LoadWave, textOf(bytes, length));
+        if (loaded) stateChanged();
+        return loaded;
+    }
+    if (within(key, SetModule, slotCount)) return setModule(key - SetModule, textOf(bytes, length));
+
+    switch (key) {
+        case fourCharCode("chnk"):
+        case fourCharCode("chna"):
+        case fourCharCode("chck"):
+        case fourCharCode("sett"): return readState(bytes, length);
+        case fourCharCode("midi"):
+        case fourCharCode("path"):
+        case fourCharCode("sess"):
+        case PresetFollows: return true;  // nothing to do
+        case fourCharCode("prst"):
+            synth_->setPresetPath(textOf(bytes, length));
+            presetChanged();
+            return true;
+        case fourCharCode("plfi"): presetChanged(); return true;
+        case PresetPath:
+            synth_->setPresetPath(textOf(bytes, length));
+            report(kxObserver::DataChanged, PresetPath);
+            return true;
+        case ApplyMacros: applyMacros(); return true;
+        case DebugText: return synth_->setData(ZelkData::DebugText, bytes, length);
+        case Preview: return preview(bytes, length);
+        case Loading: {
+            const auto flag = argument<char>(bytes, length);
+            if (!flag) return false;
+            const bool ended = loading_.exchange(*flag != 0) && !*flag;
+            if (ended) refreshAll();
+            return true;
+        }
+        case ReportItem: {
+            const auto item = argument<std::int32_t>(bytes, length);
+            // The synth part answers for everything from 1000 on.
+            if (item) (*item >= 1000 ? static_cast<kxDSP*>(synth_) : this)->report(kxObserver::DataChanged, *item);
+            return item.has_value();
+        }
+        case Randomize: randomize(); return true;
+        case AnnounceRandomize: holdReports_ = true; return true;
+        case ToggleWheelToMorph:
+            setParameter(ModWheelToMorph, getParameter(ModWheelToMorph) < 0.5f ? 1.0f : 0.0f);
+            reportChange(ModWheelToMorph);
+            return true;
+        case ToggleAssigning:
+            if (!synth_->assigning()) synth_->setUserTarget(-1);
+            synth_->setAssigning(!synth_->assigning());
+            stateChanged();
+            return true;
+        case ReleaseUserTarget:
+            synth_->setUserTarget(-1);
+            stateChanged();
+            return true;
+        case ClearFirstWave:
+        case ClearSecondWave:
+            synth_->setWave(1 + key - ClearFirstWave, nullptr, "");
+            stateChanged();
+            return true;
+        case RenameWavePaths:
+            for (int slot = 0; slot < Zelk::waveSlots; ++slot)
+                if (synth_->wavePath(slot).size() > 1) synth_->setWavePath(slot, textOf(bytes, length));
+            return true;
+        case ReleaseEqualValues: releaseEqualValues(); return true;
+        default: return setMorphData(key, bytes, length) || CFenwrightDSP::setData(key, bytes, length);
+    }
+}
+
+bool ZelkDSP::setMorphData(int key, const void* bytes, int length) {
+    switch (key) {
+        case StoreCorner:
+        case ClearCorner: {
+            const auto corner = argument<std::int32_t>(bytes, length);
+            return corner && setMorphCorner(*corner, key == StoreCorner);
+        }
+        case MorphBlockData: {
+            const auto block = argument<MorphBlock>(bytes, length);
+            if (!block) return false;
+            morph_ = *block;
+            morph_.repair();
+            for (int corner = 0; corner < cornerCount; ++corner) report(kxObserver::DataChanged, CornerStored + corner);
+            editMorph(true);
+            if (!loading_) blendMorph();
+            return true;
+        }
+        case AppendPoint: {
+            const auto point = argument<MorphPoint>(bytes, length);
+            return editMorph(point && morph_.insertPoint(morph_.pointCount, *point));
+        }
+        case InsertPoint: {
+            const auto point = argument<PathPoint>(bytes, length);
+            return editMorph(point && morph_.insertPoint(indexOf(point->index), {point->x, point->y}));
+        }
+        case MovePoint: {
+            const auto point = argument<PathPoint>(bytes, length);
+            return editMorph(point && morph_.movePoint(indexOf(point->index), {point->x, point->y}));
+        }
+        case RemovePoint: {
+            const auto index = argument<std::int32_t>(bytes, length);
+            return editMorph(index && morph_.removePoint(*index));
+        }
+        case SetSegmentSpeed: {
+            const auto speed = argument<SegmentSpeed>(bytes, length);
+            return editMorph(speed && morph_.setSpeed(indexOf(speed->index), (speed->speed + 1) / 2));
+        }
+        case ClearPath:
+            morph_.pointCount = 0;
+            morph_.measure();
+            return editMorph(true);
+        default: return false;
+    }
+}
+
+const void* ZelkDSP::getData(int key, int& length) {
+    const auto number = [&](std::int32_t value) {
+        number_ = value;
+        length = sizeof number_;
+        return &number_;
+    };
+    if (within(key, ModuleName, slotCount)) return synth_->getData(ZelkData::ModuleName + key - ModuleName, length);
+    if (within(key, CornerStored, cornerCount)) return number(morph_.marks[key - CornerStored]);
+    switch (key) {
+        case fourCharCode("chnk"):
+        case fourCharCode("sett"): return writeState(length);
+        case fourCharCode("prst"):
+        case PresetPath: return synth_->getData(ZelkData::PresetPath, length);
+        case fourCharCode("crFl"):
+        case fourCharCode("ltcy"): return number(0);
+        case fourCharCode("ptwl"):
+            position_[0] = wheel_;
+            length = sizeof(float);
+            return position_.data();
+        case WaveModuleSlot: return number(synth_->slotOf("Wave"));
+        case DoubleWaveModuleSlot: return number(synth_->slotOf("Double Wave"));
+        case FirstWavePath: return synth_->getData(ZelkData::WavePath, length);
+        case SecondWavePath:
+        case ThirdWavePath: return synth_->getData(ZelkData::WavePath + 1 + key - SecondWavePath, length);
+        case Limiting: return number(effects_->limiting());
+        case MorphRunning:
+            number(getParameter(AutoMorphOn) >= 0.5f);
+            length = 1;
+            return &number_;
+        case MorphView:
+        case MorphBlockData: length = sizeof morph_; return &morph_;
+        case ZelkRootData::MorphSegments: length = sizeof segments_; return &segments_;
+        case MorphSpeeds: length = sizeof morph_.speeds; return morph_.speeds;
+        case MorphPosition:
+            position_ = {getParameter(MorphStateX), getParameter(MorphStateY)};
+            length = sizeof position_;
+            return position_.data();
+        default: return CFenwrightDSP::getData(key, length);
+    }
+}
+
+// Morph.
+
+bool ZelkDSP::editMorph(bool changed) {
+    if (!changed) return false;
+    segments_ = Zov::Spectral::MorphSegments(morph_);
+    published_.publish(std::make_unique<const MorphBlock>(morph_));
+    report(kxObserver::DataChanged, MorphChanged);
+    stateChanged();
+    return true;
+}
+
+bool ZelkDSP::setMorphCorner(int corner, bool stored) {
+    if (!within(corner, 0, cornerCount)) return false;
+    if (stored)
+        for (int i = 0; i < morphValueCount; ++i) morph_.corners[corner][i] = getParameter(morphParameters[i]);
+    morph_.marks[corner] = stored;
+    morph_.repair();
+    report(kxObserver::DataChanged, CornerStored + corner);
+    return editMorph(true);
+}
+
+void ZelkDSP::releaseEqualValues() {
+    int marked[cornerCount], count = 0;
+    for (int corner = 0; corner < cornerCount; ++corner)
+        if (morph_.marks[corner]) marked[count++] = corner;
+    for (int i = 0; i < morphValueCount; ++i) {
+        const bool equal = std::all_of(marked, marked + count, [&](int corner) {
+            return morph_.corners[corner][i] == morph_.corners[marked[0]][i];
+        });
+        if (!equal && count > 1) continue;
+        setParameter(morphSwitches[i], 0);
+        reportChange(morphSwitches[i]);
+    }
+}
+
+// Modules, files and presets.
+
+bool ZelkDSP::setModule(int slot, const std::string& name) {
+    if (!synth_->setModule(slot, name)) return false;
+    for (int i = 0; i < 5; ++i) reportChange(slotParameter(slot, i));
+    stateChanged();
+    return true;
+}
+
+bool ZelkDSP::preview(const void* path, int length) {
+    auto* player = dynamic_cast<kxDSP*>(zov::findNode(this, "patch/preview"));
+    if (!player) return false;
+    constexpr int playFile = 6;
+    if (path && length > 0) return player->setData(playFile, path, length);
+    player->setParameter(0, 0);  // stop
+    return true;
+}
+
+void ZelkDSP::presetChanged() {
+    report(kxObserver::DataChanged, PresetPath);
+    if (presetLoaded) presetLoaded(synth_->presetName().c_str());
+}
+
+void ZelkDSP::stateChanged() {
+    if (host() && !loading_) host()->setChildParameter(nullptr, -1, 0);
+}
+
+void ZelkDSP::refreshAll() {
+    for (int i = 0; i < ParameterCount; ++i) report(kxObserver::ParameterSet, i, getParameter(i));
+    synth_->reportAll();
+    for (const int key :
+         {PresetPath + 0, CornerStored + 0, CornerStored + 1, CornerStored + 2, CornerStored + 3, MorphChanged + 0})
+        report(kxObserver::DataChanged, key);
+}
+
+const void* ZelkDSP::writeState(int& length) {
+    StateBlock block;
+    for (int slot = 0; slot < slotCount; ++slot) {
+        const ModuleKind* kind = synth_->module(slot);
+        block.modules[slot] = kind ? kind->name : "None";
+    }
+    for (int i = 0; i < ParameterCount; ++i) block.values[i] = getParameter(i);
+    block.morph = morph_;
+    block.preGain = synth_->engine().preGain();
+    block.userTarget = synth_->engine().userTarget();
+    block.presetPath = synth_->presetPath();
+    for (int slot = 0; slot < Zelk::waveSlots; ++slot) block.wavePaths[slot] = synth_->wavePath(slot);
+    block.waves = synth_->engine().waves();
+    state_ = block.write();
+    report(kxObserver::DataChanged, StateRead);
+    length = static_cast<int>(state_.size());
+    return state_.data();
+}
+
+bool ZelkDSP::readState(const void* bytes, int length) {
+    if (!bytes || length <= 0) return false;
+    const auto block = StateBlock::read({static_cast<const char*>(bytes), static_cast<std::size_t>(length)});
+    if (!block) return false;
+
+    const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
+    for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, "None");
+    for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, block->modules[slot]);
+    for (int slot = 0; slot < Zelk::waveSlots; ++slot)
+        synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);
+    for (int i = 0; i < ParameterCount; ++i) setParameter(i, block->values[i]);
+    synth_->engine().setPreGain(block->preGain);
+    synth_->setUserTarget(block->userTarget);
+    synth_->setPresetPath(block->presetPath);
+    morph_ = block->morph;
+    editMorph(true);
+    loading_ = wasLoading;
+    refreshAll();
+    return true;
+}

@@ -1,0 +1,207 @@
+// Basic modules: the first shape of the spectrum.
+#include "synth/modules/groups.h"
+#include "synth/modules/spectrumTools.h"
+
+namespace Zov::Spectral {
+namespace {
+
+const kxParameterTypeString offOn{"Off|On"};
+const kxParameterTypeString semitones{
+    "-12|-11|-10|-9|-8|-7|-6|-5|-4|-3|-2|-1|0|+1|+2|+3|+4|+5|+6|+7|+8|+9|+10|+11|+12"};
+
+void gain(const ModuleMoment& t, Spectrum& s) {
+    // Velocity is in the levels as its square: this takes it out of them, or puts it in once more.
+    const float touch = powerOf(std::max(t.velocity, 0.008f), 2 * (2 * t.adjust[0] - 1));
+    const float factor = 4 * t.main * t.main * touch;
+    for (int i = 0; i < s.count; ++i) s.level[i] *= factor;
+}
+
+void oddEven(const ModuleMoment& t, Spectrum& s) {
+    const float odd = clamp01(2 - 2 * t.main), even = clamp01(2 * t.main);
+    const float first = s.level[0];
+    for (int i = 0; i < s.count; i += 2) {
+        s.level[i] *= odd * odd;
+        s.level[i + 1] *= even * even;
+    }
+    if (t.adjust[0] >= 0.5f) s.level[0] = first;
+}
+
+// The spectrum of a wave that is faster than the note and starts anew with each of its periods: every partial of the
+// fast wave spreads over its neighbours, unless it falls on a harmonic of the note.
+void sync(const ModuleMoment& t, Spectrum& s) {
+    const float ratio = 1 + 7 * t.main * t.main, edge = 2 - 1.5f * t.adjust[0];
+    PartialBank::Array in;
+    std::copy_n(s.level.begin(), s.count, in.begin());
+    PartialBank::Array below, above;  // levels of the fast wave's partials on both sides
+    for (int i = 0; i < s.count; ++i) {
+        const int k = static_cast<int>(harmonic.number[i] / ratio + 1e-4f);
+        below[i] = k ? in[k - 1] : 0;
+        above[i] = in[std::min(k, s.count - 1)];
+    }
+    const auto spread = [edge](float distance) {
+        const float d = std::abs(distance) + 1e-4f;
+        return powerOf(std::abs(sineOf(d / 2)) / (3.14159265f * d) + 1e-9f, edge);
+    };
+    for (int i = 0; i < s.count; ++i) {
+        const float k = std::floor(harmonic.number[i] / ratio + 1e-4f);
+        s.level[i] =
+            below[i] * spread(harmonic.number[i] - k * ratio) + above[i] * spread(harmonic.number[i] - (k + 1) * ratio);
+    }
+}
+
+// The second tone takes the oscillators that the first can't use at this pitch, or else its upper half.
+void secondTone(const ModuleMoment& t, Spectrum& s) {
+    if (t.main <= 0) return;
+    const int heard = s.count;
+    const int first = std::min(heard, s.partials / 2);
+    const int room = std::min(s.partials - first, first);
+    const float fine = 2 * t.adjust[0] - 1;
+    const float interval = std::round(24 * t.adjust[1]) - 12 + 0.5f * fine * std::abs(fine);
+    const float ratio = exp2Of(interval / 12), level = t.main * t.main;
+    for (int i = 0; i < room; ++i) {
+        s.level[first + i] = s.level[i] * level;
+        s.left[first + i] = s.left[i];
+        s.right[first + i] = s.right[i];
+        s.ratio[first + i] = s.ratio[i] * ratio;
+    }
+    s.count = std::max(heard, first + room);
+    s.retuned = true;
+}
+
+void octaver(const ModuleMoment& t, Spectrum& s) {
+    const float octaves = 3 * t.main, keep = t.adjust[0] * t.adjust[0];
+    float fades[4];  // by how often the harmonic can be halved
+    for (int i = 0; i < 4; ++i) {
+        const float left = 1 - clamp01(octaves - static_cast<float>(i));
+        fades[i] = keep + (1 - keep) * left * left;
+    }
+    // What remains is as loud as a note that starts higher.
+    const float makeUp = 1 + (exp2Of(octaves) - 1) * (1 - keep);
+    const float pattern[8] = {fades[0], fades[1], fades[0], fades[2], fades[0], fades[1], fades[0], fades[3]};
+    for (int i = 0; i < s.count; i += 8)
+        for (int k = 0; k < 8; ++k) s.level[i + k] *= pattern[k] * makeUp;
+}
+
+// Drawbars of eight registrations, 0..8, for the harmonics 1, 3, 2, 4, 6, 8, 10, 12 and 16.
+constexpr int drawbars = 9;
+constexpr int drawbarHarmonics[drawbars] = {1, 3, 2, 4, 6, 8, 10, 12, 16};
+constexpr char registrations[8][drawbars + 1] = {"808000000", "838000000", "888000000", "888420000",
+                                                 "868746420", "888888000", "808808008", "888888888"};
+
+void organ1(const ModuleMoment& t, Spectrum& s) {
+    const float position = 7 * t.main, mix = t.adjust[0];
+    const int from = std::min(static_cast<int>(position), 6);
+    const float share = position - static_cast<float>(from);
+    const auto levelOf = [](char bar) { return bar == '0' ? 0 : exp2Of(0.5f * static_cast<float>(bar - '8')); };
+    float pipes[16] = {};
+    for (int i = 0; i < drawbars; ++i)
+        pipes[drawbarHarmonics[i] - 1] =
+            levelOf(registrations[from][i]) * (1 - share) + levelOf(registrations[from + 1][i]) * share;
+    for (int i = 0; i < 16; ++i) s.level[i] *= 1 - mix + mix * pipes[i] * harmonic.number[i] * 0.6f;
+    for (int i = 16; i < s.count; ++i) s.level[i] *= 1 - mix;
+}
+
+void organ2(const ModuleMoment& t, Spectrum& s) {
+    const float feet[5] = {t.main, t.adjust[0], t.adjust[1], t.adjust[2], t.adjust[3]};
+    float pipes[16] = {};
+    for (int i = 0; i < 5; ++i) {
+        pipes[i] += feet[i] * feet[i];
+        pipes[2 * i + 1] += 0.15f * feet[i] * feet[i];  // wheels are no perfect sines
+    }
+    for (int i = 0; i < 16; ++i) s.level[i] *= pipes[i] * harmonic.number[i] * 0.6f;
+    for (int i = 16; i < s.count; ++i) s.level[i] = 0;
+}
+
+void discrete(const ModuleMoment& t, Spectrum& s) {
+    const float spacing = 1 + 15 * t.main, offset = std::round(15 * t.adjust[0]), rest = t.adjust[1] * t.adjust[1];
+    const float narrow = std::floor(spacing), share = spacing - narrow;
+    const auto isKept = [offset](float n, float every) {
+        const float place = (n - 1 - offset) / every;
+        return place > -0.01f && place - std::floor(place) < 0.01f ? 1.0f : 0.0f;
+    };
+    for (int i = 0; i < s.count; ++i) {
+        const float n = harmonic.number[i] + 0.001f;
+        const float kept = isKept(n, narrow) * (1 - share) + isKept(n, narrow + 1) * share;
+        s.level[i] *= rest + (1 - rest) * kept;
+    }
+}
+
+void fiveSines(const ModuleMoment& t, Spectrum& s) {
+    const float places[5] = {t.main, t.adjust[0], t.adjust[1], t.adjust[2], t.adjust[3]};
+    float levels[34] = {};
+    for (const float x : places) {
+        const float n = 31 * x * std::sqrt(x);
+        const int whole = static_cast<int>(n);
+        // One partial sounds; from one to the next there is a quick blend.
+        const float next = clamp01((n - static_cast<float>(whole) - 0.5f) * 4 + 0.5f);
+        levels[whole] += 1 - next;
+        levels[whole + 1] += next;
+    }
+    for (int i = 0; i < std::min(s.count, 32); ++i) s.level[i] *= levels[i] * std::sqrt(harmonic.number[i]);
+    for (int i = 32; i < s.count; ++i) s.level[i] = 0;
+}
+
+const ModuleKind kinds[] = {
+    {"Gain",
+     ModuleKind::Basic,
+     {{"Gain", &percentControl, 0.5f,
+       "Volume of everything that arrives; the middle changes nothing, full is 12 dB more"},
+      {"Velocity", &bipolarControl, 0.5f, "Left: soft notes as loud as hard ones. Right: softer still"}},
+     shape<gain>},
+    {"Odd/Even",
+     ModuleKind::Basic,
+     {{"Balance", &percentControl, 0.5f, "Left only odd partials, hollow as a square wave; right only even ones"},
+      {"Keep 1st", &offOn, 1, "Leaves the fundamental as it is"}},
+     shape<oddEven>},
+    {"Sync",
+     ModuleKind::Basic,
+     {{"Sync", &percentControl, 0.35f, "Raises the partials like an oscillator that another one restarts"},
+      {"Edge", &percentControl, 0.6f, "How sharp the restart sounds"}},
+     shape<sync>},
+    {"Second Tone",
+     ModuleKind::Basic,
+     {{"Level", &percentControl, 0.8f, "Volume of a second tone"},
+      {"Detune", &bipolarControl, 0.68f, "Tunes it up to a quarter tone down or up"},
+      {"Interval", &semitones, 0.5f, "Its distance in semitones"}},
+     shape<secondTone>},
+    {"Octaver",
+     ModuleKind::Basic,
+     {{"Octave", &percentControl, 1.0f / 3, "Blends to one, two and three octaves higher"},
+      {"Keep", &percentControl, 0.3f, "How much of the lower tone remains"}},
+     shape<octaver>},
+    {"Organ I",
+     ModuleKind::Basic,
+     {{"Stops", &percentControl, 0.4f, "Blends through eight drawbar settings, from mellow to full"},
+      {"Mix", &percentControl, 1, "From the incoming sound to the organ"}},
+     shape<organ1>},
+    {"Organ II",
+     ModuleKind::Basic,
+     {{"8'", &percentControl, 0.9f, "Level of the fundamental"},
+      {"4'", &percentControl, 0.7f, "Level of the octave"},
+      {"2 2/3'", &percentControl, 0.4f, "Level of the fifth above it"},
+      {"2'", &percentControl, 0.3f, "Level of the second octave"},
+      {"1 3/5'", &percentControl, 0, "Level of the third above it"}},
+     shape<organ2>},
+    {"Discrete",
+     ModuleKind::Basic,
+     {{"Spacing", &percentControl, 0.2f, "Keeps every partial, every second, up to every sixteenth"},
+      {"Offset", &percentControl, 0, "The first partial that is kept"},
+      {"Soft", &percentControl, 0, "How much of the others remains"}},
+     shape<discrete>},
+    {"5 Sines",
+     ModuleKind::Basic,
+     {{"Sine 1", &percentControl, 0, "Place of the first sine, partial 1 to 32"},
+      {"Sine 2", &percentControl, 0.101f, "Place of the second"},
+      {"Sine 3", &percentControl, 0.161f, "Place of the third"},
+      {"Sine 4", &percentControl, 0.256f, "Place of the fourth"},
+      {"Sine 5", &percentControl, 0.371f, "Place of the fifth"}},
+     shape<fiveSines>},
+};
+
+}  // namespace
+
+std::span<const ModuleKind> basicModules() {
+    return kinds;
+}
+
+}  // namespace Zov::Spectral

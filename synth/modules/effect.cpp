@@ -1,0 +1,137 @@
+// Effect modules: movement and width.
+#include "synth/modules/groups.h"
+#include "synth/modules/spectrumTools.h"
+
+namespace Zov::Spectral {
+namespace {
+
+const kxParameterTypeString waves{"Sine|Saw|Square|Rand."};
+const kxParameterTypeString widths{"Odd/Ev|Rand.|Lo/Hi"};
+
+// Adds time and stays precise over long notes.
+float advance(float& turns, float by) {
+    turns += by;
+    return turns -= std::floor(turns);
+}
+
+// What is heard when a second bank of partials, slightly out of tune, plays along: each partial beats, the higher the
+// faster. Whole turns of the fundamental's beat are whole turns of every partial's.
+void detuned(const ModuleMoment& t, Spectrum& s) {
+    const float cents = 50 * t.main * t.main;
+    const float beat = advance(t.memory[0], t.tick * t.fundamental * (exp2Of(cents / 1200) - 1));
+    const float other = 0.5f * t.adjust[0], own = 1 - other, stereo = t.adjust[1];
+    const float even = 1 / (own * own + other * other), swing = 2 * own * other * even;
+    for (int i = 0; i < s.count; ++i) {
+        const std::uint32_t seed = t.seed + static_cast<std::uint32_t>(i) * 77u;
+        const float phase = harmonic.number[i] * beat + hash01(seed), apart = stereo * (hash01(seed + 1) - 0.5f);
+        s.left[i] *= std::sqrt(std::max(1 + swing * sineOf(phase + apart), 0.0f));
+        s.right[i] *= std::sqrt(std::max(1 + swing * sineOf(phase - apart), 0.0f));
+    }
+}
+
+void modulator(const ModuleMoment& t, Spectrum& s) {
+    const int wave = waves.stepOf(t.adjust[1]);
+    float& time = t.memory[0];
+    time += t.tick * 0.1f * exp2Of(8.96578f * t.adjust[0]);
+    const float depth = t.main, spread = t.adjust[2] / 4;
+    for (int i = 0; i < s.count; ++i) {
+        const float position = time + spread * (harmonic.number[i] - 1);
+        const float p = position - std::floor(position);
+        float level = 0;  // 0..1
+        if (wave == 0) level = 0.5f + 0.5f * sineOf(p + 0.25f);
+        if (wave == 1) level = 1 - p;
+        if (wave == 2) level = p < 0.5f ? 1.0f : 0.0f;
+        if (wave == 3) level = wander(t.seed, position);
+        s.level[i] *= 1 - depth + depth * level;
+    }
+}
+
+void phaser(const ModuleMoment& t, Spectrum& s) {
+    const float speed = 2 * t.adjust[2] - 1;
+    const float sweep = t.main + advance(t.memory[0], 4 * speed * std::abs(speed) * t.tick);
+    const float depth = t.adjust[0] / 2, notches = 0.5f + 3 * t.adjust[1];  // in an octave
+    for (int i = 0; i < s.count; ++i)
+        s.level[i] *= 1 - depth * (1 + sineOf(notches * log2Of(s.ratio[i] + 1e-9f) - sweep));
+}
+
+// The lowest partials stay near the centre, where they keep the sound in balance.
+void stereo(const ModuleMoment& t, Spectrum& s) {
+    const int kind = widths.stepOf(t.adjust[0]);
+    for (int i = 0; i < s.count; ++i) {
+        const float n = harmonic.number[i];
+        const float alternate = i & 1 ? -1.0f : 1.0f;
+        const float random = 2 * hash01(static_cast<std::uint32_t>(i) * 31u + 5u) - 1;
+        const float rising = 0.3f * harmonic.log2[i] - 0.9f;
+        const float side = kind == 0 ? alternate : kind == 1 ? random : rising;
+        const float steady = kind == 2 ? 1 : (n - 1) / (n + 1);
+        panPartial(s, i, t.main * side * steady);
+    }
+}
+
+void pan(const ModuleMoment& t, Spectrum& s) {
+    const float position = 2 * t.main - 1, spread = 2 * (2 * t.adjust[0] - 1);
+    for (int i = 0; i < s.count; ++i) panPartial(s, i, position + spread * (harmonic.log2[i] / 9 - 0.5f));
+}
+
+void blur(const ModuleMoment& t, Spectrum& s) {
+    float means[Spectrum::size];
+    neighbourMeans(s, 31 * t.main * t.main, means);
+    const float seconds = 2 * t.adjust[0] * t.adjust[0];
+    const float follow = 1 - exp2Of(-1.442695f * t.tick / (seconds + 0.0002f));
+    float* held = t.memory;
+    for (int i = 0; i < s.count; ++i) {
+        held[i] += follow * (means[i] - held[i]);
+        s.level[i] = held[i];
+    }
+    s.ringing |= largestLevel(s) > 1e-4f;
+}
+
+const ModuleKind kinds[] = {
+    {"Detuned",
+     ModuleKind::Effect,
+     {{"Detune", &percentControl, 0.4f, "Adds a second set of partials up to 50 cents away"},
+      {"Mix", &percentControl, 0.8f, "Volume of the second set"},
+      {"Stereo", &percentControl, 0.6f, "Lets left and right beat apart"}},
+     shape<detuned>,
+     1},
+    {"Modulator",
+     ModuleKind::Effect,
+     {{"Depth", &percentControl, 0.7f, "How deep the volume of the partials swings"},
+      {"Rate", &percentControl, 0.6f, "Speed, from 0.1 to 50 Hz"},
+      {"Shape", &waves, 0, "Form of the swing"},
+      {"Spread", &percentControl, 0.3f, "Lets it run through the spectrum like a wave"}},
+     shape<modulator>,
+     1},
+    {"Phaser",
+     ModuleKind::Effect,
+     {{"Sweep", &percentControl, 0.5f, "Moves the notches through the spectrum"},
+      {"Depth", &percentControl, 0.9f, "Depth of the notches"},
+      {"Notches", &percentControl, 0.3f, "How many there are"},
+      {"Speed", &bipolarControl, 0.65f, "Lets them rise or fall by themselves"}},
+     shape<phaser>,
+     1},
+    {"Stereo",
+     ModuleKind::Effect,
+     {{"Width", &percentControl, 0.6f, "Moves partials to both sides"},
+      {"Mode", &widths, 0, "Odd and even ones, by chance, or from low to high"}},
+     shape<stereo>},
+    {"Pan",
+     ModuleKind::Effect,
+     {{"Pan", &percentControl, 0.5f, "From left to right"},
+      {"Spread", &bipolarControl, 0.5f, "Moves lows and highs apart"}},
+     shape<pan>},
+    {"Blur",
+     ModuleKind::Effect,
+     {{"Blur", &percentControl, 0.4f, "Levels out neighbouring partials"},
+      {"Time", &percentControl, 0.2f, "Levels out changes in time, up to 2 s"}},
+     shape<blur>,
+     Spectrum::size},
+};
+
+}  // namespace
+
+std::span<const ModuleKind> effectModules() {
+    return kinds;
+}
+
+}  // namespace Zov::Spectral

@@ -1,0 +1,82 @@
+// Rhythmical modules: patterns in time with the song.
+#include "synth/modules/groups.h"
+#include "synth/modules/spectrumTools.h"
+
+namespace Zov::Spectral {
+namespace {
+
+const kxParameterTypeString speeds{"1/4|1/8|1/8T|1/16|1/16T|1/32"};
+constexpr float stepBeats[] = {1, 0.5f, 1.0f / 3, 0.25f, 1.0f / 6, 0.125f};
+const kxParameterTypeString numbers{"1|2|3|4|5|6|7|8|9|10|11|12|13|14|15|16"};
+
+// Levels of sixteen steps, 0..9.
+constexpr const char* phrases[16] = {
+    "9090909090909090", "9009009009009090", "9000900090009000", "9060906090609060",
+    "9030609030609030", "9900990099009900", "9053905390539053", "0090009000900090",
+    "9876543298765432", "2345678923456789", "9009009090090090", "9040094009400940",
+    "9990999099909990", "9000009000900090", "9070503090705030", "9093909690939099",
+};
+
+struct Step {
+    std::uint32_t number;
+    float position;  // 0..1 within it
+};
+
+Step stepAt(const ModuleMoment& t, float speed) {
+    const double place = t.beat / stepBeats[speeds.stepOf(speed)] + 1e-6;
+    const double whole = std::floor(place);
+    return {static_cast<std::uint32_t>(static_cast<std::int64_t>(whole)), static_cast<float>(place - whole)};
+}
+
+void phrase(const ModuleMoment& t, Spectrum& s) {
+    const Step step = stepAt(t, t.adjust[1]);
+    const float set = static_cast<float>(phrases[numbers.stepOf(t.adjust[2])][step.number % 16] - '0') / 9;
+    const float fall = exp2Of(-10 * t.adjust[0] * t.adjust[0] * step.position);
+    const float level = 1 - t.main + t.main * set * set * fall;
+    for (int i = 0; i < s.count; ++i) s.level[i] *= level;
+}
+
+void randomDrops(const ModuleMoment& t, Spectrum& s) {
+    const Step step = stepAt(t, t.adjust[1]);
+    float* drops = t.memory;
+    float& lastStep = t.memory[Spectrum::size];  // its number plus 1; 0 when the note begins
+    const auto mark = static_cast<float>(step.number % 65536 + 1);
+    const bool strike = lastStep != mark;
+    lastStep = mark;
+
+    // Decay to a tenth takes from 20 ms to 2 s.
+    const float fall = exp2Of(-3.32193f * t.tick / (0.02f * exp2Of(6.6439f * t.adjust[0])));
+    const float density = t.main * t.main, mix = t.adjust[2];
+    const std::uint32_t seed = t.seed + step.number * 8191u;
+    for (int i = 0; i < s.count; ++i) {
+        const bool struck = strike && hash01(seed + static_cast<std::uint32_t>(i) * 13u) < density;
+        drops[i] = struck ? 1 : drops[i] * fall;
+        s.level[i] *= 1 - mix + mix * drops[i];
+    }
+}
+
+const ModuleKind kinds[] = {
+    {"Phrase",
+     ModuleKind::Rhythmical,
+     {{"Depth", &percentControl, 0.9f, "How far the phrase shapes the volume"},
+      {"Decay", &percentControl, 0.4f, "Lets each step die away"},
+      {"Speed", &speeds, 0.6f, "Length of a step"},
+      {"Phrase", &numbers, 0, "One of sixteen rhythms"}},
+     shape<phrase>},
+    {"Random Drops",
+     ModuleKind::Rhythmical,
+     {{"Density", &percentControl, 0.4f, "How many partials are struck at each step"},
+      {"Decay", &percentControl, 0.5f, "How long they ring, from 20 ms to 2 s"},
+      {"Speed", &speeds, 0.6f, "Length of a step"},
+      {"Mix", &percentControl, 1, "From the steady sound to the drops alone"}},
+     shape<randomDrops>,
+     Spectrum::size + 1},
+};
+
+}  // namespace
+
+std::span<const ModuleKind> rhythmicalModules() {
+    return kinds;
+}
+
+}  // namespace Zov::Spectral

@@ -1,0 +1,94 @@
+// New sounds by chance, and what the macros leave behind when they are applied for good.
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "synth/ZelkDSP.h"
+#include "synth/dataKeys.h"
+
+using namespace Zov::Spectral;
+
+namespace {
+
+float chance() {
+    return static_cast<float>(engineRand()) / 32767;
+}
+
+bool isMorphDrive(int parameter) {
+    return parameter >= MorphStatePath && parameter <= AutoMorphSync;
+}
+
+bool mayChange(int parameter, const ParameterRecord& record) {
+    if (record.type->getStepCount() > 0 || isMorphDrive(parameter)) return false;
+    return parameter > BendRange && parameter != UnsyncDepth;
+}
+
+// Where chance pulls a value. Most notes start fast, end soon and keep their pitch.
+float aimOf(int parameter, float x) {
+    if (parameter >= Env1Attack && parameter <= Env3Release) {
+        switch ((parameter - Env1Attack) % 5) {
+            case 0: return x > 0.3f ? 0 : x;  // attack
+            case 1: return 0.2f * x * x;      // hold
+            case 2: return 0.2f + 0.5f * x;   // decay
+            case 3: return parameter == Env1Sustain ? 0.3f + 0.7f * x : x;
+            default: return 0.1f + 0.5f * x;  // release
+        }
+    }
+    switch (parameter) {
+        case PitchModDepth1: return 0.5f;
+        case PitchModDepth2: return x > 0.8f ? 0.2f * x : 0;
+        case FreqDistDepth:
+        case FreqModDepth:
+        case RealNoiseDepth: return x > 0.5f ? (2 * x - 1) * (2 * x - 1) : 0;
+        case RealNoiseLevel: return 0.4f + 0.4f * x;
+        case SubOsc1Level:
+        case SubOsc2Level: return x > 0.6f ? x : 0;
+        default: return x;
+    }
+}
+
+}  // namespace
+
+void ZelkDSP::randomize() {
+    send(std::array<std::uint8_t, 3>{0xB0, 120, 0}.data());  // all sound off
+    const float boldness = chance(), weight = 0.1f + 0.9f * boldness * boldness;
+    std::array<float, blendedParameterCount> before;
+    for (int i = 0; i < blendedParameterCount; ++i) before[i] = getParameter(firstSynthParameter + i);
+
+    for (int i = 0; i < blendedParameterCount; ++i) {
+        const int parameter = firstSynthParameter + i;
+        if (!mayChange(parameter, *getParameterInfo(parameter))) continue;
+        setParameter(parameter, before[i] + weight * (aimOf(parameter, chance()) - before[i]));
+    }
+    if (chance() < 0.5f) applyMacros();
+
+    holdReports_ = false;
+    for (int i = 0; i < blendedParameterCount; ++i)
+        if (getParameter(firstSynthParameter + i) != before[i]) reportChange(firstSynthParameter + i);
+    stateChanged();
+}
+
+void ZelkDSP::applyMacros() {
+    Engine& engine = synth_->engine();
+    std::array<float, blendedParameterCount> values;
+    for (int i = 0; i < blendedParameterCount; ++i) values[i] = engine.blended(firstSynthParameter + i);
+    // The gain macro has no parameter to leave its work in.
+    engine.setPreGain(engine.preGain() * macroGain(engine.values()));
+
+    const auto set = [this](int parameter, float value) {
+        if (getParameter(parameter) == value) return;
+        setParameter(parameter, value);
+        reportChange(parameter);
+    };
+    for (int i = 0; i < macroCount; ++i) {
+        set(EasySpectralStyle + i, 0.5f);
+        set(MorphSpectralStyle + i, 0.5f);
+    }
+    for (int i = 0; i < blendedParameterCount; ++i) {
+        const int parameter = firstSynthParameter + i;
+        const bool isMacro = parameter >= EasySpectralStyle && parameter <= EasyUserAssign;
+        if (!isMacro && !isMorphDrive(parameter)) set(parameter, values[i]);
+    }
+    report(kxObserver::DataChanged, ZelkRootData::MorphChanged);
+    stateChanged();
+}

@@ -1,0 +1,288 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <set>
+
+#include "engine/modules/modules.h"
+#include "framework/N4File_QT.h"
+#include "resources/config/PluginConfig.h"
+#include "synth/ZelkDSP.h"
+#include "tests/support/RealTimeGuard.h"
+
+namespace {
+
+using namespace Zov::Spectral;
+
+struct Change {
+    int kind, index;
+    float value;
+};
+
+class Root : public testing::Test, public kxObserver {
+protected:
+    static void SetUpTestSuite() {
+        registerPluginConfig();
+        N4FileOpenHook = openFileWithQt;
+        Zov::N4::registerModules = Zov::N4::registerBuiltinModules;
+        Zov::N4::addModuleCreator("Zelk", createZelk, Zov::N4::InstrumentModule);
+        Zov::N4::addModuleCreator("ZelkFXGroup", createZelkFXGroup, Zov::N4::GroupModule);
+    }
+
+    void SetUp() override {
+        stream.setMaxBlockSize(1536);
+        root = make();
+    }
+    std::unique_ptr<ZelkDSP> make() { return std::make_unique<ZelkDSP>(nullptr, nullptr, &stream); }
+
+    void notify(kxDSP*, int kind, int index, float value, const void*, int) override {
+        changes.push_back({kind, index, value});
+    }
+
+    // Renders blocks and answers the loudest sample of the last one.
+    float render(int blocks, int frames = 512) {
+        float loudest = 0;
+        for (int i = 0; i < blocks; ++i) {
+            float* const out[] = {left.data(), right.data()};
+            int flags = zovPlugin::ProcessFlags::ClearOutputs;
+            {
+                const RealTimeGuard guard;
+                root->process(nullptr, out, frames, flags, 0);
+            }
+            loudest = 0;
+            for (int k = 0; k < frames; ++k) loudest = std::max({loudest, std::abs(left[k]), std::abs(right[k])});
+            stream.advance(frames);
+        }
+        return loudest;
+    }
+    void midi(int status, int data1, int data2) {
+        MidiEvent event = midiMessage(status, data1, data2);
+        const RealTimeGuard guard;
+        root->midiIn(event);
+    }
+    void switchEffectsOff() {
+        root->setParameter(ReverbOn, 0);  // the only one that a new instance runs
+        render(10);
+    }
+    template <typename T>
+    bool send(int key, const T& value) {
+        return root->setData(key, &value, sizeof value);
+    }
+    bool text(int key, const std::string& value) {
+        return root->setData(key, value.c_str(), static_cast<int>(value.size()) + 1);
+    }
+    std::string text(int key, kxDSP* node = nullptr) {
+        int length = 0;
+        const void* bytes = (node ? node : root.get())->getData(key, length);
+        return bytes ? std::string(static_cast<const char*>(bytes), length - 1) : "";
+    }
+    template <typename T>
+    T get(int key) {
+        int length = 0;
+        const void* bytes = root->getData(key, length);
+        T value{};
+        EXPECT_EQ(length, static_cast<int>(sizeof value)) << key;
+        if (bytes) std::memcpy(&value, bytes, std::min<std::size_t>(length, sizeof value));
+        return value;
+    }
+
+    kxStreamInfo stream;
+    std::unique_ptr<ZelkDSP> root;
+    std::vector<float> left = std::vector<float>(8192), right = std::vector<float>(8192);
+    std::vector<Change> changes;
+};
+
+TEST_F(Root, PublishesEveryParameterOnce) {
+    ASSERT_EQ(root->getParameterCount(true), 314);
+    ASSERT_EQ(root->getParameterCount(false), 314);
+    std::set<std::string> keys;
+    for (int i = 0; i < 314; ++i) {
+        const ParameterRecord* record = root->getParameterInfo(i);
+        ASSERT_TRUE(record && record->key && record->type && record->label) << i;
+        EXPECT_EQ(record->index, i);
+        EXPECT_TRUE(keys.insert(record->key).second) << record->key;
+        const auto* attribute = dynamic_cast<kxDSP::kxParameter*>(root->getAttribute(record->key));
+        ASSERT_TRUE(attribute) << record->key;
+        EXPECT_EQ(attribute->index, i);
+        EXPECT_TRUE(root->isAutomatable(i));
+        EXPECT_EQ(root->getParameter(i), record->defaultValue);
+    }
+    // Numbers that stored presets and sessions rely on.
+    const std::pair<int, const char*> fixed[] = {
+        {4, "MasterVolume"},       {31, "FreqDistType"},       {50, "Env1Attack"},       {81, "EasySpectralStyle"},
+        {97, "Shaper1Main"},       {206, "Shaper10ModDepth3"}, {207, "Shaper1On"},       {217, "MorphStatePath"},
+        {229, "ModWheelToMorph"},  {246, "DoubleWaveMorph"},   {254, "MorphEditGrid"},   {267, "MorphWave2MorphOn"},
+        {274, "MorphMasterVolOn"}, {300, "AutoMorphTimeMode"}, {313, "MorphUserAssign"},
+    };
+    for (const auto& [index, key] : fixed) EXPECT_STREQ(root->getParameterInfo(index)->key, key);
+}
+
+TEST_F(Root, NoteSoundsAndFallsSilent) {
+    switchEffectsOff();
+    EXPECT_EQ(render(2), 0);
+    midi(0x90, 60, 100);
+    EXPECT_GT(render(8), 0.01f);
+    midi(0x80, 60, 0);
+    EXPECT_EQ(render(100), 0);
+}
+
+TEST_F(Root, KeyboardInTheEditorPlaysAndLosesNoNoteOff) {
+    switchEffectsOff();
+    const std::uint8_t on[] = {0x90, 60, 100}, off[] = {0x80, 60, 0};
+    EXPECT_TRUE(root->send(on));
+    EXPECT_GT(render(8), 0.01f);
+    while (root->send(on)) {
+    }
+    EXPECT_FALSE(root->send(off));
+    EXPECT_EQ(render(200), 0);
+}
+
+TEST_F(Root, OutputNeverPassesTheCeiling) {
+    root->setParameter(MasterVolume, 1);
+    for (int note = 30; note < 38; ++note) midi(0x90, note, 127);
+    for (int i = 0; i < 40; ++i) EXPECT_LE(render(1), 0.9661f);
+    EXPECT_EQ(get<std::int32_t>(344), 1);
+    midi(0xB0, 120, 0);
+    render(100);
+    EXPECT_EQ(get<std::int32_t>(344), 0);
+}
+
+TEST_F(Root, EffectsFollowTheRootsParameters) {
+    const auto child = [this](const char* id) {
+        return dynamic_cast<kxDSP*>(zov::findNode(root.get(), std::string("patch/") + id));
+    };
+    root->setParameter(DistDrive, 0.9f);
+    root->setParameter(ModDepth, 0.05f);
+    root->setParameter(ModType, 1);
+    root->setParameter(DelayMix, 0.6f);
+    root->setParameter(ReverbMode, 1.0f / 3);
+    const struct {
+        const char *id, *key;
+        float value;
+    } expected[] = {{"distortion", "Drive", 0.9f}, {"distortion", "Stereo", 1},   {"chorus", "Depth", 0.05f},
+                    {"phaser", "Depth", 0.5f},     {"phaser", "Feedback", 0.05f}, {"phaser", "Model", 1},
+                    {"delay", "Mix", 0.3f},        {"reverb", "RoomSize", 1},     {"reverb", "ERGain", 0.4f}};
+    for (const auto& [id, key, value] : expected) {
+        const auto* attribute = dynamic_cast<kxDSP::kxParameter*>(child(id)->getAttribute(key));
+        ASSERT_TRUE(attribute) << key;
+        EXPECT_FLOAT_EQ(child(id)->getParameter(attribute->index), value) << id << ' ' << key;
+    }
+
+    // With all of them off the voices are heard as they are.
+    switchEffectsOff();
+    midi(0x90, 60, 100);
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(stream.sampleRate());
+    engine->noteOn({60, 100.0f / 127});
+    std::vector<float> plain(512), other(512);
+    engine->render(plain.data(), other.data(), 512, 0, 0);
+    render(1);
+    for (int i = 0; i < 512; ++i) ASSERT_NEAR(left[i], plain[i], 1e-6f) << i;
+}
+
+TEST_F(Root, ModulesComeWithTheirControls) {
+    root->observers();
+    EXPECT_TRUE(text(325, "Lowpass Filter"));
+    EXPECT_EQ(text(363), "Lowpass Filter");
+    EXPECT_EQ(text(1024, &root->synth()), "Lowpass Filter");
+    EXPECT_STREQ(root->getParameterInfo(slotParameter(2, 0))->label, "Cutoff");
+    EXPECT_FLOAT_EQ(root->getParameter(slotParameter(2, 0)), 0.6f);
+    EXPECT_FALSE(text(325, "No such module"));
+    EXPECT_EQ(text(363), "Lowpass Filter");
+
+    EXPECT_EQ(get<std::int32_t>(333), -1);
+    EXPECT_TRUE(text(323, "Wave"));
+    EXPECT_FALSE(text(324, "Wave"));  // one file, one module
+    EXPECT_TRUE(text(324, "Double Wave"));
+    EXPECT_EQ(get<std::int32_t>(333), 0);
+    EXPECT_EQ(get<std::int32_t>(334), 1);
+    EXPECT_TRUE(text(323, "None"));
+    EXPECT_EQ(get<std::int32_t>(333), -1);
+}
+
+TEST_F(Root, StateReturnsWhole) {
+    text(323, "Brenn");
+    text(332, "Double Wave");
+    for (int i = 0; i < 314; ++i) root->setParameter(i, static_cast<float>((i * 37) % 101) / 100);
+    send(338, std::int32_t{2});
+    const float point[] = {0.25f, 0.75f};
+    send(348, point);
+    text(316, "/User/Deep");
+    auto wave = std::make_shared<WaveSpectrum>();
+    wave->frames = 3;
+    wave->levels.assign(3 * WaveSpectrum::harmonics, 200);
+    root->synth().setWave(1, wave, "/a/b.wav");
+
+    int length = 0;
+    const auto* bytes = static_cast<const char*>(root->getData(fourCharCode("chnk"), length));
+    const std::vector<char> saved(bytes, bytes + length);
+
+    const std::unique_ptr<ZelkDSP> other = make();
+    for (std::size_t cut = 0; cut < saved.size(); cut += cut < 2500 ? 1 : 97)
+        ASSERT_FALSE(other->setData(fourCharCode("chna"), saved.data(), static_cast<int>(cut))) << cut;
+    ASSERT_TRUE(other->setData(fourCharCode("chna"), saved.data(), length));
+    for (int i = 0; i < 314; ++i) EXPECT_EQ(other->getParameter(i), root->getParameter(i)) << i;
+    bytes = static_cast<const char*>(other->getData(fourCharCode("chnk"), length));
+    EXPECT_EQ(std::vector<char>(bytes, bytes + length), saved);
+}
+
+TEST_F(Root, MorphBlendsStoredCorners) {
+    const auto store = [this](int corner, float value) {
+        root->setParameter(MorphSpectralStyle, value);
+        root->setParameter(DelayMix, value);
+        EXPECT_TRUE(send(338, std::int32_t{corner}));
+    };
+    root->setParameter(MorphDelayMixOn, 0);  // stays as it is
+    store(0, 0.2f);
+    store(3, 0.8f);
+    EXPECT_FALSE(send(338, std::int32_t{4}));
+    EXPECT_EQ(get<std::int32_t>(340), 1);
+    EXPECT_EQ(get<std::int32_t>(341), 0);
+    root->setParameter(DelayMix, 0.5f);
+    root->setParameter(MorphStateX, 0.5f);
+    EXPECT_FLOAT_EQ(root->getParameter(MorphSpectralStyle), 0.5f);
+    EXPECT_EQ(root->getParameter(DelayMix), 0.5f);
+
+    // Nothing moves while a preset is loaded, nor when the position is only set again.
+    send(337, char{1});
+    root->setParameter(MorphStateX, 1);
+    root->setParameter(MorphSpectralStyle, 0.1f);
+    send(337, char{0});
+    root->setParameter(MorphStateX, 1);
+    EXPECT_EQ(root->getParameter(MorphSpectralStyle), 0.1f);
+}
+
+TEST_F(Root, MorphBlockFromOutsideIsMadeSafe) {
+    MorphBlock block;
+    block.pointCount = 1000;
+    block.x[3] = NAN;
+    block.corners[1][1] = 7;
+    EXPECT_TRUE(send(376, block));
+    const auto stored = get<MorphBlock>(376);
+    EXPECT_EQ(stored.pointCount, pathCapacity);
+    EXPECT_EQ(stored.x[3], 0);
+    EXPECT_EQ(stored.corners[1][1], 1);
+    EXPECT_FALSE(root->setData(376, &block, 579));
+    const float point[] = {0, 0.5f, 0.5f};
+    EXPECT_FALSE(send(349, point));  // it is full
+}
+
+TEST_F(Root, MacrosAppliedForGoodLeaveTheSound) {
+    text(323, "Lowpass Filter");
+    root->setParameter(MorphSpectralStyle + 2, 0.8f);  // tone
+    root->setParameter(EasySpectralStyle + 10, 0.6f);  // gain
+    std::vector<float> before(220), after(220);
+    int length = 0;
+    std::memcpy(before.data(), root->synth().getData(1000, length), 880);
+    EXPECT_NE(before[slotParameter(0, 0) - 27], root->getParameter(slotParameter(0, 0)));
+    EXPECT_TRUE(root->setData(317, nullptr, 0));
+    std::memcpy(after.data(), root->synth().getData(1000, length), 880);
+    for (int i = 0; i < 220; ++i)
+        if (i < 54 || i > 66) {
+            EXPECT_FLOAT_EQ(after[i], before[i]) << i;
+        }
+    EXPECT_EQ(root->getParameter(MorphSpectralStyle + 2), 0.5f);
+    EXPECT_NEAR(root->synth().engine().preGain(), 1.3183f, 1e-3f);
+}
+
+}  // namespace
