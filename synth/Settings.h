@@ -57,7 +57,7 @@ struct Settings {
     int noiseSource[3] = {};
     float noiseDepth[3] = {};
 
-    SlotSettings modules[slotCount];
+    SlotSettings slots[slotCount];
 
     WaveSettings waves;
     int waveSource[4] = {}, waveAim[4] = {};
