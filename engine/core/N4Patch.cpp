@@ -278,10 +278,11 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
                 output[i] += (input[i] - output[i]) * (from + slope * static_cast<float>(i + 1));
     }
     if (from == 1 && to == 1) flags = flagsBefore;
-    if (record.bypassGain == 1) {
-        if (record.voices) record.voices->freeAllVoices();
-        record.bypassState.store(PartRecord::FadedOut, std::memory_order_release);
-    }
+    if (record.bypassGain == 1)
+        for (const PartEntry* part = &entry; part <= &entry + entry.below; ++part) {
+            if (part->record->voices) part->record->voices->freeAllVoices();
+            part->record->bypassState.store(PartRecord::FadedOut, std::memory_order_release);
+        }
 }
 
 float* const* N4Patch::selectOutputBuffers(int bus, int channels) {

@@ -117,7 +117,7 @@ private:
     XmlElement system_;
 
     RtPublished<Tree> tree_;
-    std::recursive_mutex edit_;                         // held by whoever exchanges the tree
+    std::mutex edit_;                                   // held by whoever exchanges the tree
     std::vector<std::shared_ptr<PartRecord>> leaving_;  // parts that left, until the audio thread has let go of them
     int maxBlockSize_ = 0;
     int latency_ = 0;

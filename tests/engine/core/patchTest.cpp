@@ -121,8 +121,8 @@ TEST(Patch, SoloKeepsWhatBelongsToIt) {
 
 TEST(Patch, BypassFadesOutResetsAndFadesIn) {
     TestEngine engine(
-        "<N4Part Type='Tone'/><N4Part Type='Group' Children='2'/><N4Part Type='Double' id='effect'/>"
-        "<N4Part Type='Tone' id='player'/>");
+        "<N4Part Type='Tone'/><N4Part Type='Group' Children='3'/><N4Part Type='Double' id='effect'/>"
+        "<N4Part Type='Thru' Children='1'/><N4Part Type='Tone' id='player'/>");
     auto& group = dynamic_cast<TestGroup&>(*engine.patch().part(1));
     TestModule& effect = engine.part(2);
     engine.midi(0x90, 60, 127);
