@@ -106,6 +106,7 @@ private:
     void forEachRunningPart(const Tree& tree, Visit visit);  // visit(kxDSP&)
     void updateState(const Tree& tree);
     void updateSolo(const Tree& tree);
+    static void stopParts(const PartEntry& entry, PartRecord::BypassState state);  // with its sub-tree
     MidiEvent pitchEvent();
     void greet(kxDSP& part);  // tells a part that starts to run about state, tempo and pitch
     Assignment* findDriven(const Tree& tree, const PartRecord* record, int parameter) const;

@@ -24,7 +24,6 @@ std::shared_ptr<PartRecord> N4Patch::createPart(const XmlElement& element, std::
     record->element = element;
     record->muted = integerAttribute(element, "Mute") != 0;
     record->soloed = integerAttribute(element, "Solo") != 0;
-    record->muteGain = record->muted ? 1.0f : 0.0f;
 
     const std::string typeName = element.attribute("Type").value_or("");
     const ModuleType* const type = findModuleType(typeName);

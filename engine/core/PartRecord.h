@@ -35,6 +35,7 @@ struct PartRecord {
     enum BypassState : int { Running, FadedOut, Reset };
     std::atomic<int> bypassState{Running};
     float bypassGain = 0, muteGain = 0;  // 0: the part's output, 1: its input
+    bool isNew = true;                   // hasn't been rendered yet: starts without fades
 };
 
 // Children follow their parent. Entries stay where they are for as long as a part may use them.

@@ -145,6 +145,19 @@ TEST(Patch, BypassFadesOutResetsAndFadesIn) {
     EXPECT_EQ(effect.log.events.at(0).status, MidiEvent::PitchState);
 }
 
+TEST(Patch, PartsStartWithoutFades) {
+    TestEngine engine(
+        "<N4Part Type='Tone'/><N4Part Type='Tone' Mute='1'/><N4Part Type='Group' Children='1'/>"
+        "<N4Part Type='Double'/>");
+    auto& group = dynamic_cast<TestGroup&>(*engine.patch().part(2));
+    group.bypassing = true;
+    engine.midi(0x90, 60, 127);
+    engine.render(1);
+    EXPECT_FLOAT_EQ(engine.out[0][0], 1);
+    group.bypassing = false;  // nothing to reset: it hasn't run
+    EXPECT_FLOAT_EQ(engine.render(), 2);
+}
+
 TEST(Patch, PartsComeAndGoWithTheirVoices) {
     const int before = TestModule::alive;
     TestEngine engine("<N4Part Type='Thru' id='head' Children='1'/><N4Part Type='Tone' id='first'/>");
