@@ -193,7 +193,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
     const float glide = std::min(1.0f, tickSeconds_ / controlGlide);
     for (int i = 0; i < slotCount; ++i) {
         SlotState& slot = slots_[i];
-        const SlotSettings& set = settings.slots[i];
+        const SlotSettings& set = settings.modules[i];
         const ModuleKind* kind = set.on ? performance.kinds[i] : nullptr;
         const bool fresh = kind != slot.kind;
         slot.kind = kind;
