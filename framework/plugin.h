@@ -62,6 +62,13 @@ public:
     virtual bool setChunk(int id, const void* bytes, int length) = 0;
 };
 
+// Offered by plug-in objects to bindings that want a sound right after the set-up.
+class IPostInitInterface {
+public:
+    virtual ~IPostInitInterface() = default;
+    virtual bool postInit() = 0;  // loads the preset "Default"
+};
+
 // The editor as the host binding sees it. It exists without a window and survives every view.
 class IRTASGUIInterface {
 public:

@@ -31,13 +31,14 @@ void Instance::render(float* const* outputs, int frames) {
         transport.numerator = tempos_[nextTempo_].numerator;
         transport.denominator = tempos_[nextTempo_].denominator;
     }
-    midi.prepare(rendered_, frames);
+    midi.addFrames(rendered_, frames);
 
     float* inputs[8] = {};  // an instrument has none
     std::int32_t count = frames;
     aax::RenderContext context{inputs, const_cast<float**>(outputs), &count, &midi, &transport, nullptr};
     parameters_->DispatchPackets();
     parameters_->RenderAudio(&context);
+    midi.clear();
     transport.advance(frames);
     rendered_ += frames;
 }

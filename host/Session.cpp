@@ -1,8 +1,7 @@
 #include "host/Session.h"
 
+#include <algorithm>
 #include <cstring>
-#include <fstream>
-#include <stdexcept>
 
 namespace {
 
@@ -24,25 +23,16 @@ void writeSession(const std::filesystem::path& path, const std::vector<Chunk>& c
     throw std::runtime_error("The session can't be written to " + path.string() + ".");
 }
 
-std::vector<Chunk> readSession(const std::filesystem::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file || std::filesystem::is_directory(path)) throw std::runtime_error(path.string() + " can't be opened.");
-    char start[sizeof signature];
-    if (!file.read(start, sizeof start) || std::memcmp(start, signature, sizeof start))
-        throw std::runtime_error(path.string() + " is no session of this program.");
-
-    std::uintmax_t rest = std::filesystem::file_size(path) - sizeof start;
+std::vector<Chunk> parseSession(Bytes file) {
+    if (file.size() < sizeof signature || std::memcmp(file.data(), signature, sizeof signature))
+        throw std::runtime_error("is no session of this program");
     std::vector<Chunk> chunks;
-    while (rest > 0) {
+    for (Bytes rest = file.subspan(sizeof signature); !rest.empty(); rest = rest.subspan(chunks.back().size())) {
         aax::ChunkRecord header;
-        const bool whole = rest >= sizeof header && file.read(reinterpret_cast<char*>(&header), sizeof header) &&
-                           header.size >= 0 && static_cast<std::uintmax_t>(header.size) <= rest - sizeof header;
-        Chunk chunk(sizeof header + (whole ? header.size : 0));
-        std::memcpy(chunk.data(), &header, sizeof header);
-        if (!whole || !file.read(chunk.data() + sizeof header, header.size))
-            throw std::runtime_error(path.string() + " is damaged; nothing of it was loaded.");
-        rest -= chunk.size();
-        chunks.push_back(std::move(chunk));
+        std::memcpy(&header, rest.data(), std::min(rest.size(), sizeof header));
+        if (rest.size() < sizeof header || header.size < 0 || rest.size() - sizeof header < std::size_t(header.size))
+            throw std::runtime_error("is damaged; nothing of it was loaded");
+        chunks.emplace_back(rest.begin(), rest.begin() + sizeof header + header.size);
     }
     return chunks;
 }

@@ -1,11 +1,9 @@
 // Session files: an instance's chunks one after the other.
 #pragma once
 
-#include <filesystem>
-#include <vector>
-
 #include "host/Instance.h"
+#include "host/files.h"
 
-// Both throw a std::runtime_error that says what is wrong. A file that can't be written whole leaves the old one.
+// Throws a std::runtime_error when the file can't be written whole, and leaves the old one as it was.
 void writeSession(const std::filesystem::path& path, const std::vector<Chunk>& chunks);
-std::vector<Chunk> readSession(const std::filesystem::path& path);
+std::vector<Chunk> parseSession(Bytes file);  // throws as readFile() expects it

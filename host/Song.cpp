@@ -2,14 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
-#include <iterator>
-#include <span>
 #include <stdexcept>
 
 namespace {
-
-using Bytes = std::span<const std::uint8_t>;
 
 // Reads on from the front; past the end it throws.
 class Reader {
@@ -81,7 +76,10 @@ void readTrack(Reader track, std::vector<Event>& events) {
     }
 }
 
-Song readSong(Reader file, double sampleRate) {
+}  // namespace
+
+Song parseMidiFile(Bytes bytes, double sampleRate) {
+    Reader file(bytes);
     if (file.number(4) != 0x4D546864) throw std::runtime_error("is no MIDI file");  // "MThd"
     Reader header(file.take(file.number(4)));
     const std::uint32_t format = header.number(2);
@@ -126,17 +124,4 @@ Song readSong(Reader file, double sampleRate) {
     }
     song.length = song.events.empty() ? 0 : song.events.back().sample;
     return song;
-}
-
-}  // namespace
-
-Song readMidiFile(const std::filesystem::path& path, double sampleRate) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file || std::filesystem::is_directory(path)) throw std::runtime_error(path.string() + " can't be opened.");
-    const std::vector<std::uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
-    try {
-        return readSong(Reader(bytes), sampleRate);
-    } catch (const std::runtime_error& error) {
-        throw std::runtime_error(path.string() + " " + error.what() + ".");
-    }
 }

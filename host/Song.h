@@ -3,8 +3,9 @@
 
 #include <array>
 #include <cstdint>
-#include <filesystem>
 #include <vector>
+
+#include "host/files.h"
 
 struct TimedMidi {
     std::int64_t sample;
@@ -23,5 +24,5 @@ struct Song {
     std::int64_t length = 0;          // samples up to the last event
 };
 
-// Reads formats 0 and 1. Throws a std::runtime_error that says what is wrong.
-Song readMidiFile(const std::filesystem::path& path, double sampleRate);
+// Of formats 0 and 1. Throws as readFile() expects it.
+Song parseMidiFile(Bytes file, double sampleRate);

@@ -211,7 +211,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
     moment.waves = &waves_;
 
     for (int i = 0; i < slotCount; ++i) {
-        const SlotSettings& slot = settings.slots[i];
+        const SlotSettings& slot = settings.modules[i];
         const ModuleKind* kind = slot.on ? performance.kinds[i] : nullptr;
         const bool fresh = kind != kinds_[i];
         kinds_[i] = kind;

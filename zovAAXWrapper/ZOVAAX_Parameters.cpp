@@ -2,15 +2,15 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 
 #include "framework/log.h"
 #include "platform/os/desktop.h"
 #include "zovAAXWrapper/ZOVAAX_GUI.h"
 #include "zovAAXWrapper/describe.h"
 
-using zov::InterfaceId::DspParent;
-using zov::InterfaceId::DspRoot;
 using zovPlugin::PluginDescription;
+namespace InterfaceId = zov::InterfaceId;
 
 namespace {
 
@@ -56,10 +56,14 @@ ZOVAAX_Parameters::~ZOVAAX_Parameters() {
 
 aax::Result ZOVAAX_Parameters::EffectInit() {
     userInterfaceThread_ = std::this_thread::get_id();
-    if (const aax::Result result = createPlugin()) {
-        debugPrint(DebugMask::Always, "The instance can't be set up (%d) and stays silent.", result);
+    try {
+        createPlugin();
+    } catch (const std::exception& error) {
+        debugPrint(DebugMask::Always, "An instance can't be set up and stays silent: %s", error.what());
         root_ = nullptr;
-        return result;
+        editor_ = nullptr;
+        plugin_.reset();
+        return aax::ErrorNullObject;
     }
     while (dspChunkId(dspChunkCount_) != 0) ++dspChunkCount_;
     createParameters();
@@ -78,32 +82,31 @@ aax::Result ZOVAAX_Parameters::EffectInit() {
     return aax::Success;
 }
 
-aax::Result ZOVAAX_Parameters::createPlugin() {
+void ZOVAAX_Parameters::createPlugin() {
+    const auto require = [](auto* object, const char* name) {
+        if (!object) throw std::runtime_error(std::string("there is no ") + name);
+        return object;
+    };
     aax::Stem stem = aax::Stem::None;
     controller_->GetOutputStemFormat(stem);
-    if (!isKnown(stem)) return aax::ErrorNullObject;
-    try {
-        if (!shared.initObject)
-            shared.initObject.reset(zovPlugin::InitObjectFactory::instance().create(zovPlugin::initObjectName));
-        if (!description()) return aax::ErrorNullObject;
-        plugin_.reset(zovPlugin::PluginFactory::instance().create(zovPlugin::pluginInstanceName, this));
-    } catch (const std::exception& error) {
-        debugPrint(DebugMask::Always, "%s", error.what());
-    }
-    if (!plugin_) return aax::ErrorNullObject;
-    plugin_->addInterface(this, zov::InterfaceId::Automation);
-    plugin_->addInterface(this, DspParent);
-    findProduct(*description());
+    if (!isKnown(stem)) throw std::runtime_error("the host's channels are of an unknown kind");
+    if (!shared.initObject)
+        shared.initObject.reset(zovPlugin::InitObjectFactory::instance().create(zovPlugin::initObjectName));
+    const PluginDescription& product = *require(description(), "description of the plug-in");
+    plugin_.reset(zovPlugin::PluginFactory::instance().create(zovPlugin::pluginInstanceName, this));
+    require(plugin_.get(), "plug-in object");
+    plugin_->addInterface(this, InterfaceId::Automation);
+    plugin_->addInterface(this, InterfaceId::DspParent);
+    findProduct(product);
 
-    float sampleRate = 0;
-    controller_->GetSampleRate(sampleRate);
     RenderCallback::Setup setup{};
     setup.hostChannels = aax::channelCount(stem);
-    setup.auxOutputs = auxOutputCount(*description());
-    setup.extraMidiNodes = extraMidiNodeCount(*description());
-    setup.instrument = description()->productCategory == PluginDescription::softwareGenerator;
-    setup.stream = dynamic_cast<kxStreamInfo*>(plugin_->queryInterface(zov::InterfaceId::StreamInfo));
-    if (!setup.stream) return aax::ErrorNullObject;
+    setup.auxOutputs = auxOutputCount(product);
+    setup.extraMidiNodes = extraMidiNodeCount(product);
+    setup.instrument = product.productCategory == PluginDescription::softwareGenerator;
+    setup.stream = require(dynamic_cast<kxStreamInfo*>(plugin_->queryInterface(InterfaceId::StreamInfo)), "stream");
+    float sampleRate = 0;
+    controller_->GetSampleRate(sampleRate);
     const int channels = std::max(setup.hostChannels, 2);
     setup.stream->setSampleRate(sampleRate);
     setup.stream->setMaxBlockSize(RenderCallback::maxBlock);
@@ -111,22 +114,20 @@ aax::Result ZOVAAX_Parameters::createPlugin() {
     setup.stream->setTotalChannelCount(channels + 2 * setup.auxOutputs);
     setup.stream->setTempo(120);
 
-    root_ = dynamic_cast<zovPlugin::IDSPInterface*>(plugin_->queryInterface(DspRoot));
-    if (!root_) return aax::ErrorNullObject;
+    root_ = dynamic_cast<zovPlugin::IDSPInterface*>(plugin_->queryInterface(InterfaceId::DspRoot));
+    setup.root = require(root_, "sound engine");
     root_->setData(fourCharCode("path"), "", 1);
     root_->setStreamInfo(setup.stream);
 
-    editor_ = dynamic_cast<zovPlugin::IRTASGUIInterface*>(plugin_->queryInterface(zov::InterfaceId::Editor));
-    setup.midi = dynamic_cast<zovPlugin::IMIDIInterface*>(plugin_->queryInterface(zov::InterfaceId::MidiInput));
-    if (!setup.midi) return aax::ErrorNullObject;
-    setup.root = root_;
+    editor_ = dynamic_cast<zovPlugin::IRTASGUIInterface*>(plugin_->queryInterface(InterfaceId::Editor));
+    const auto midi = plugin_->queryInterface(InterfaceId::MidiInput);
+    setup.midi = require(dynamic_cast<zovPlugin::IMIDIInterface*>(midi), "input for notes");
     renderCallback_.setUp(setup);
-    return aax::Success;
 }
 
 const PluginDescription* ZOVAAX_Parameters::description() const {
     const auto info = dynamic_cast<zovPlugin::IRTASPluginInfoInterface*>(
-        shared.initObject ? shared.initObject->queryInterface(zov::InterfaceId::PluginInfo) : nullptr);
+        shared.initObject ? shared.initObject->queryInterface(InterfaceId::PluginInfo) : nullptr);
     return info ? &info->description() : nullptr;
 }
 

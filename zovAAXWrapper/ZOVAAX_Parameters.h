@@ -95,16 +95,14 @@ private:
     void deliverEditorChunk(bool last);  // no other will be taken after the last
 
     static void onIdleTimer(std::uintptr_t, unsigned, std::uintptr_t timer, unsigned);
-    aax::Result createPlugin();
+    void createPlugin();  // throws when something is missing
     void findProduct(const zovPlugin::PluginDescription& description);
     const zovPlugin::PluginDescription* description() const;
     int dspChunkId(int position) const;
 
-    std::unique_ptr<zovPlugin::CPlugin> plugin_;  // owns what the next four point to
+    std::unique_ptr<zovPlugin::CPlugin> plugin_;  // owns what the next two point to
     zovPlugin::IDSPInterface* root_ = nullptr;    // null when set-up failed
     zovPlugin::IRTASGUIInterface* editor_ = nullptr;
-    kxStreamInfo* stream_ = nullptr;
-    zovPlugin::IMIDIInterface* midi_ = nullptr;
     ZOVAAX_GUI* view_ = nullptr;
     bool viewOpen_ = false;
     std::thread::id userInterfaceThread_;

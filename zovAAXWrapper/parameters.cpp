@@ -146,7 +146,7 @@ void ZOVAAX_Parameters::release(int index) {
 }
 
 void ZOVAAX_Parameters::setValue(int index, float value) {
-    root_->setParameter(index, value);
+    if (root_) root_->setParameter(index, value);
     if (!published(index)) return;
     if (onUserInterfaceThread())
         sendToHost(index, value);

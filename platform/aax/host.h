@@ -188,7 +188,7 @@ struct Module {
     Result (*describe)(Collection& collection);
     // The plug-in's windows and timers live on the host's user-interface thread, which calls this often.
     void (*pumpEvents)(int milliseconds);
-    // Runs the plug-in's timers by hand, for a host whose time isn't that of the clock.
+    // Runs the plug-in's timers by hand, for a host whose time isn't that of the clock; from then on only so.
     void (*fireTimers)(int times);
 };
 

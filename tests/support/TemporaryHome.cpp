@@ -17,6 +17,7 @@ TemporaryHome::TemporaryHome() : path(makeFolder()) {
     const std::pair<const char*, std::filesystem::path> folders[] = {
         {"HOME", path},
         {"ZELK_ROOT", path / "zelk"},
+        {"XDG_RUNTIME_DIR", path},
         {"XDG_CONFIG_HOME", path / ".config"},
         {"XDG_DATA_HOME", path / ".local/share"},
     };

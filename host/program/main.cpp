@@ -1,0 +1,157 @@
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <iostream>
+#include <map>
+#include <optional>
+#include <stdexcept>
+
+#include "host/Player.h"
+#include "host/Session.h"
+#include "host/View.h"
+#include "host/WavFile.h"
+#include "host/render.h"
+
+namespace {
+
+constexpr char help[] = R"(zelkhost [SONG.mid] [OUT.wav] [OPTION...]
+
+Plays the instrument live and shows its editor. SONG.mid plays along. With OUT.wav it renders into that file
+instead, faster than real time.
+
+  --seconds S      renders for so long; otherwise until the last note has died away
+  --view           shows the editor while rendering too
+  --shot FILE      writes a picture of the editor as PNG, then ends
+  --load FILE      continues a session
+  --save FILE      keeps the session at the end
+  --variant CODE   "mono" for one channel
+  --rate HZ        sample rate
+  --block FRAMES   frames in one call while rendering, 1 to 8192
+  --plugin FILE    another plug-in
+)";
+
+using Clock = std::chrono::steady_clock;
+
+struct Options {
+    std::map<std::string, std::string> values;  // by name, without the dashes; the two files as "mid" and "wav"
+
+    bool has(const char* name) const { return values.count(name) > 0; }
+    std::string text(const char* name) const { return has(name) ? values.at(name) : ""; }
+    double number(const char* name, double usual, double least, double most) const {
+        if (!has(name)) return usual;
+        char* end = nullptr;
+        const double value = std::strtod(values.at(name).c_str(), &end);
+        if (*end || !(value >= least && value <= most))
+            throw std::runtime_error("--" + std::string(name) + " can't be \"" + values.at(name) + "\".");
+        return value;
+    }
+};
+
+Options readOptions(int count, char** arguments) {
+    Options options;
+    for (int i = 1; i < count; ++i) {
+        const std::string argument = arguments[i];
+        if (argument.rfind("--", 0) != 0) {
+            std::string kind = std::filesystem::path(argument).extension().string();
+            for (char& c : kind) c = static_cast<char>(std::tolower(c));
+            if (kind != ".mid" && kind != ".wav")
+                throw std::runtime_error("\"" + argument + "\" is neither a .mid nor a .wav file.");
+            options.values[kind.substr(1)] = argument;
+            continue;
+        }
+        const std::string name = argument.substr(2);
+        if (std::string(help).find("  --" + name + " ") == std::string::npos)
+            throw std::runtime_error("There is no option " + argument + "; see zelkhost --help.");
+        if (name != "view" && i + 1 == count) throw std::runtime_error(argument + " needs a value.");
+        options.values[name] = name == "view" ? "" : arguments[++i];
+    }
+    return options;
+}
+
+void renderFile(Instance& instance, const Song& song, const Options& options) {
+    WavFile file(options.text("wav"), instance.channelCount(), static_cast<int>(instance.sampleRate()));
+    const auto start = Clock::now();
+    auto shown = start;
+    bool anyShown = false;
+    std::int64_t frames = 0;
+    RenderOptions rendering;
+    rendering.block = static_cast<int>(options.number("block", 512, 1, 8192));
+    rendering.seconds = options.number("seconds", 0, 0.001, 24 * 3600);
+    rendering.write = [&](const float* const* channels, int count) {
+        file.write(channels, count);
+        frames += count;
+    };
+    rendering.progress = [&](double part) {
+        if (Clock::now() - shown < std::chrono::seconds(1) || !isatty(STDERR_FILENO)) return;
+        shown = Clock::now();
+        anyShown = true;
+        std::fprintf(stderr, "\rRendering: %.0f %%", part * 100);
+    };
+    renderSong(instance, song, rendering);
+    file.close();
+    const double seconds = frames / instance.sampleRate();
+    const double taken = std::chrono::duration<double>(Clock::now() - start).count();
+    std::printf("%s%s: %.1f s of sound, rendered %.0f times faster than real time\n", anyShown ? "\r" : "",
+                options.text("wav").c_str(), seconds, seconds / taken);
+}
+
+// Until the window is closed.
+void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
+    instance.play(song);
+    const Player player(instance);
+    std::printf("%s\n", player.report.c_str());
+    std::fflush(stdout);
+    while (!view->isClosed()) {
+        instance.module().handleEvents(20);
+        view->idle();
+        instance.idle();
+    }
+}
+
+void run(const Options& options) {
+    // What can be wrong with the user's files is told before anything opens.
+    const bool rendersFile = options.has("wav"), takesPicture = options.has("shot");
+    const double usualRate = rendersFile || takesPicture ? 44100 : Player::preferredSampleRate();
+    const float rate = static_cast<float>(options.number("rate", usualRate, 8000, 384000));
+    const Song song = options.has("mid")
+                          ? readFile(options.text("mid"), [rate](Bytes bytes) { return parseMidiFile(bytes, rate); })
+                          : Song();
+    const std::vector<Chunk> session =
+        options.has("load") ? readFile(options.text("load"), &parseSession) : std::vector<Chunk>();
+
+    const Module module(options.has("plugin") ? options.text("plugin") : ZELK_PLUGIN);
+    const aax::InstrumentSetup* variant = module.variant(options.text("variant"));
+    if (!variant) throw std::runtime_error("The plug-in has no variant \"" + options.text("variant") + "\".");
+    Instance instance(module, *variant, rate);
+    instance.restore(session);
+    instance.idle();
+
+    std::optional<View> view;
+    if (!rendersFile || takesPicture || options.has("view")) view.emplace(instance);
+    if (rendersFile) renderFile(instance, song, options);
+    if (takesPicture) {
+        for (int i = 0; i < 20; ++i) {
+            module.handleEvents(50);
+            view->idle();
+        }
+        view->writePicture(options.text("shot"));
+    }
+    if (!rendersFile && !takesPicture) playLive(instance, song, view);
+    if (options.has("save")) writeSession(options.text("save"), instance.save());
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+    if (count == 2 && std::string(arguments[1]) == "--help") {
+        std::fputs(help, stdout);
+        return 0;
+    }
+    run(readOptions(count, arguments));
+    return 0;
+} catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
+}

@@ -1,0 +1,112 @@
+// The whole instrument in its host.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "framework/interfaces.h"
+#include "host/Instance.h"
+#include "host/render.h"
+#include "tests/host/stress.h"
+#include "tests/support/signals.h"
+
+extern "C" const aax::Module zelkModule;
+
+namespace {
+
+using Sound = std::vector<float>;  // the left channel
+
+Song notes(std::initializer_list<TimedMidi> events) {
+    Song song;
+    song.events = events;
+    song.tempos = {{0, 120, 4, 4}};
+    return song;
+}
+
+const Song chord = notes({{0, {0x90, 57, 100}}, {0, {0x90, 61, 100}}, {0, {0x90, 64, 100}}});
+
+Sound render(Instance& instance, const Song& song, double seconds, int block = 512) {
+    Sound sound;
+    RenderOptions options;
+    options.block = block;
+    options.seconds = seconds;
+    options.write = [&](const float* const* channels, int frames) {
+        sound.insert(sound.end(), channels[0], channels[0] + frames);
+    };
+    renderSong(instance, song, options);
+    return sound;
+}
+
+std::vector<char> state(const std::vector<Chunk>& session) {
+    for (const Chunk& chunk : session)
+        if (reinterpret_cast<const aax::ChunkRecord*>(chunk.data())->chunk ==
+            static_cast<std::uint32_t>(fourCharCode("Kxlm")))
+            return chunk;
+    return {};
+}
+
+class Product : public testing::Test {
+protected:
+    std::unique_ptr<Instance> start(const char* variant = "Zelk", float sampleRate = 44100) const {
+        return std::make_unique<Instance>(module, *module.variant(variant), sampleRate);
+    }
+    const Module module{zelkModule};
+};
+
+TEST_F(Product, SessionBringsTheSoundBack) {
+    const auto first = start();
+    first->parameters().GetParameter("MorphStateX")->SetNormalizedValue(0.3);
+    render(*first, {}, 0.5);  // parameters glide
+    const std::vector<Chunk> session = first->save();
+    const Sound before = render(*first, chord, 2);
+    EXPECT_GT(levelDb(before), -40);
+
+    const auto second = start();
+    second->restore(session);
+    render(*second, {}, 0.5);
+    EXPECT_EQ(state(second->save()), state(session));
+    EXPECT_TRUE(soundAlike(before, render(*second, chord, 2), 44100));
+}
+
+TEST_F(Product, PlaysAtEveryRateAndInEveryBlock) {
+    for (const float rate : {44100.0f, 48000.0f, 88200.0f, 96000.0f, 176400.0f, 192000.0f})
+        for (const int block : {1, 63, 64, 512, 1537, 4096}) {
+            if (block == 1 && rate > 48000) continue;  // takes long and is the same
+            SCOPED_TRACE(testing::Message() << rate << " Hz, blocks of " << block);
+            const auto instance = start(rate == 96000 ? "mono" : "Zelk", rate);
+            const Sound sound = render(*instance, notes({{0, {0x90, 69, 100}}}), 0.5, block);
+            EXPECT_TRUE(std::all_of(sound.begin(), sound.end(), [](float x) { return std::isfinite(x); }));
+            EXPECT_GT(toneDb(sound, 440, rate), -40);
+            EXPECT_LT(toneDb(sound, 466, rate), toneDb(sound, 440, rate) - 20);
+        }
+}
+
+// Whatever the block, a note begins as long after its event as any other.
+TEST_F(Product, NotesStartOnTheirFrame) {
+    std::vector<std::int64_t> delays;
+    for (const int block : {1, 63, 512, 1537, 4096})
+        for (const int frame : {0, 1, 777, 4095}) {
+            const Sound sound = render(*start(), notes({{frame, {0x90, 69, 127}}}), 0.2, block);
+            const auto first = std::find_if(sound.begin(), sound.end(), [](float x) { return std::abs(x) > 1e-7f; });
+            delays.push_back(first - sound.begin() - frame);
+        }
+    EXPECT_EQ(std::count(delays.begin(), delays.end(), delays[0]), static_cast<std::ptrdiff_t>(delays.size()))
+        << testing::PrintToString(delays);
+}
+
+TEST_F(Product, ControllersMoveTheHostsParameters) {
+    const auto instance = start();
+    std::string gestures;
+    instance->onGesture = [&](const std::string& id, aax::Controller::Gesture, double value) {
+        gestures += id + " " + std::to_string(std::lround(value * 100)) + " ";
+    };
+    render(*instance, notes({{0, {0xB0, 7, 127}}, {4000, {0xB0, 7, 0}}}), 0.2);
+    EXPECT_EQ(instance->parameters().GetParameter("MasterVolume")->GetNormalizedValue(), 0);
+    EXPECT_EQ(gestures, "MasterVolume 100 MasterVolume 0 ");
+}
+
+TEST_F(Product, ThreadsMeet) {
+    stress(module, 5);
+}
+
+}  // namespace
