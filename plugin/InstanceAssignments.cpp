@@ -100,12 +100,10 @@ void InstanceAssignments::pollObserver() {
     table_.reclaim();
     learn_.reclaim();
     if (blockedTicks_ > 0) blockedTicks_ = blockedTicks_ - 1;
-    // A new preset would replace the sound that a dialog is about to save.
-    if (QApplication::activeModalWidget()) return;
-    if (const int program = pendingProgram_.exchange(-1); program >= 0) {
-        blockedTicks_ = ticksAfterProgramChange;
-        emit programChange(program);
-    }
+    // While a dialog is open, a new preset would replace the sound that is about to be saved.
+    if (pendingProgram_ < 0 || QApplication::activeModalWidget()) return;
+    blockedTicks_ = ticksAfterProgramChange;
+    emit programChange(pendingProgram_.exchange(-1));
 }
 
 void InstanceAssignments::bindLearned() {

@@ -9,9 +9,9 @@
 #include "framework/interfaces.h"
 
 struct zovTfxData {
-    std::map<int, std::vector<char>> chunks;  // by id
-    std::vector<float> controls;              // normalised, by parameter index; the file's chunk `elck`
-    bool complete = true;                     // false when the file was cut short or is damaged
+    std::map<int, std::vector<char>> chunks{};  // by id
+    std::vector<float> controls{};              // normalised, by parameter index; the file's chunk `elck`
+    bool complete = true;                       // false when the file was cut short or is damaged
 };
 
 class zovTfxReader {

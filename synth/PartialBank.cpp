@@ -7,27 +7,23 @@
 #include "synth/clones.h"
 
 namespace Zov::Spectral {
+namespace {
 
 using Floats [[gnu::vector_size(32)]] = float;
 using Integers [[gnu::vector_size(32)]] = std::int32_t;
 
-namespace {
-
 constexpr float oneTurn = 4294967296.0f;
 constexpr float audible = 1e-6f;
-constexpr int tileFrames = 4;  // as many as keep all their sums in registers
+constexpr float lowFrequency = 0.04f;  // in turns a frame
+constexpr int tileFrames = 4;          // as many as keep all their sums in registers
 
 [[gnu::always_inline]] inline Floats load(const float* from) {
     return *reinterpret_cast<const Floats*>(from);
 }
-[[gnu::always_inline]] inline void store(float* to, Floats values) {
-    *reinterpret_cast<Floats*>(to) = values;
-}
 
 // sin(2 pi u) for u in -0.25..0.25, within 4e-9.
-template <typename T>
-[[gnu::always_inline]] inline T quarterSine(T u) {
-    const T s = u * u;
+[[gnu::always_inline]] inline Floats quarterSine(Floats u) {
+    const Floats s = u * u;
     return u * (s * (s * (s * (s * 39.5367056f - 76.5497822f) + 81.6010041f) - 41.3416550f) + 6.28318516f);
 }
 
@@ -49,8 +45,8 @@ template <typename T>
 }
 
 [[gnu::always_inline]] inline bool anyAbove(Floats values, float limit) {
-    const Integers above = values > limit;
     using Pairs [[gnu::vector_size(32)]] = std::int64_t;
+    const Integers above = values > limit;
     const Pairs pairs = std::bit_cast<Pairs>(above);
     return (pairs[0] | pairs[1] | pairs[2] | pairs[3]) != 0;
 }
@@ -58,115 +54,106 @@ template <typename T>
 }  // namespace
 
 struct PartialBankKernel {
-    struct Sine {
-        PartialBank::Array value, slope;  // slope: the value minus the one before
-    };
+    using Group = PartialBank::Group;
+    using Array = PartialBank::Array;
 
-    [[gnu::always_inline]] static inline void start(PartialBank& bank, const std::uint8_t* list, int count,
-                                                    Sine& sine) {
-        for (int k = 0; k < count; ++k) {
-            const int i = list[k] * PartialBank::lanes;
-            const Integers phase = *reinterpret_cast<const Integers*>(&bank.phase_[i]);
-            const Floats s = load(&bank.sine_[i]);
-            const Floats value = cosineOf(phase - (1 << 30));
-            store(&sine.value[i], value);
-            store(&sine.slope[i], 2 * s * (value * s + cosineOf(phase) * load(&bank.cosine_[i])));
+    [[gnu::always_inline]] static inline void start(Group* first, Group* end, bool low) {
+        for (Group* g = first; g < end; ++g) {
+            const auto phase = std::bit_cast<Integers>(g->phase);
+            const Floats value = cosineOf(phase - (1 << 30)), cosine = cosineOf(phase);
+            g->value = value;
+            g->before =
+                low ? 2 * g->sine * (value * g->sine + cosine * g->cosine) : value * g->cosine - cosine * g->sine;
         }
     }
 
-    template <bool mirrored>
-    [[gnu::always_inline]] static inline void tile(PartialBank& bank, const std::uint8_t* list, int count, Sine& sine,
-                                                   int frame, float* left, float* right) {
+    template <bool low>
+    [[gnu::always_inline]] static inline void tile(Group* first, Group* end, int frame, float* left, float* right) {
         Floats sums[2 * tileFrames] = {};
         const float past = static_cast<float>(frame);
-        for (int k = 0; k < count; ++k) {
-            const int i = list[k] * PartialBank::lanes;
-            Floats value = load(&sine.value[i]), slope = load(&sine.slope[i]);
-            const Floats bend = load(&bank.bend_[i]);
-            const Floats leftStep = load(&bank.leftStep_[i]), rightStep = load(&bank.rightStep_[i]);
-            Floats leftLevel = load(&bank.left_[i]) + past * leftStep;
-            Floats rightLevel = load(&bank.right_[i]) + past * rightStep;
+        for (Group* g = first; g < end; ++g) {
+            Floats value = g->value, before = g->before;
+            Floats leftLevel = g->left + past * g->leftStep, rightLevel = g->right + past * g->rightStep;
             for (int f = 0; f < tileFrames; ++f) {
                 sums[f] += leftLevel * value;
                 sums[f + tileFrames] += rightLevel * value;
-                leftLevel += leftStep;
-                rightLevel += rightStep;
-                slope += bend * value;
-                value += slope;
+                leftLevel += g->leftStep;
+                rightLevel += g->rightStep;
+                if (low) {
+                    before += g->factor * value;
+                    value += before;
+                } else {
+                    const Floats next = g->factor * value - before;
+                    before = value;
+                    value = next;
+                }
             }
-            store(&sine.value[i], value);
-            store(&sine.slope[i], slope);
+            g->value = value;
+            g->before = before;
         }
-        Floats total = sumHalves(fold(fold(sums[0], sums[1]), fold(sums[2], sums[3])),
-                                 fold(fold(sums[4], sums[5]), fold(sums[6], sums[7])));
-        if (mirrored) total *= Floats{1, -1, 1, -1, 1, -1, 1, -1};
+        const Floats total = sumHalves(fold(fold(sums[0], sums[1]), fold(sums[2], sums[3])),
+                                       fold(fold(sums[4], sums[5]), fold(sums[6], sums[7])));
         for (int f = 0; f < tileFrames; ++f) {
             left[frame + f] += total[f];
             right[frame + f] += total[f + tileFrames];
         }
     }
 
-    template <bool mirrored>
-    [[gnu::always_inline]] static inline void run(PartialBank& bank, const std::uint8_t* list, int count, float* left,
-                                                  float* right) {
-        if (!count) return;
-        Sine sine;
-        start(bank, list, count, sine);
-        for (int frame = 0; frame < PartialBank::runFrames; frame += tileFrames)
-            tile<mirrored>(bank, list, count, sine, frame, left, right);
-    }
-
     [[gnu::always_inline]] static inline void render(PartialBank& bank, float* left, float* right) {
-        run<false>(bank, bank.plain_.data(), bank.plainCount_, left, right);
-        run<true>(bank, bank.mirrored_.data(), bank.mirroredCount_, left, right);
-        for (int i = 0; i < PartialBank::capacity; ++i) {
-            bank.phase_[i] += bank.runStep_[i];
-            bank.left_[i] += PartialBank::runFrames * bank.leftStep_[i];
-            bank.right_[i] += PartialBank::runFrames * bank.rightStep_[i];
+        for (int k = 0; k < bank.stretchCount_; ++k) {
+            const PartialBank::Stretch stretch = bank.stretches_[k];
+            Group *const first = &bank.groups_[stretch.first], *const end = first + (stretch.end - stretch.first);
+            start(first, end, stretch.low);
+            for (int frame = 0; frame < PartialBank::runFrames; frame += tileFrames)
+                stretch.low ? tile<true>(first, end, frame, left, right) : tile<false>(first, end, frame, left, right);
+        }
+        for (Group& g : bank.groups_) {
+            g.phase += g.runStep;
+            g.left += PartialBank::runFrames * g.leftStep;
+            g.right += PartialBank::runFrames * g.rightStep;
         }
     }
 
-    [[gnu::always_inline]] static inline void setFrequencies(PartialBank& bank, const PartialBank::Array& ratios,
+    [[gnu::always_inline]] static inline void setFrequencies(PartialBank& bank, const Array& ratios,
                                                              double fundamental) {
         // Adding this leaves a double's whole part in its lowest bits, which is far cheaper than a conversion.
         constexpr double wholePart = 6755399441055744.0;
         const double runPhase = fundamental * PartialBank::runFrames * oneTurn;
-        for (int i = 0; i < PartialBank::capacity; ++i)
-            bank.runStep_[i] =
-                static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(ratios[i] * runPhase + wholePart));
-
         const float halfFundamental = static_cast<float>(fundamental / 2);
-        for (int g = 0; g < PartialBank::groups; ++g) {
-            const int i = g * PartialBank::lanes;
-            Floats half = load(&ratios[i]) * halfFundamental;
+        for (int k = 0; k < PartialBank::groupCount; ++k) {
+            Group& g = bank.groups_[k];
+            const float* const ratio = &ratios[k * PartialBank::lanes];
+            alignas(32) std::uint32_t runSteps[PartialBank::lanes];
+            for (int i = 0; i < PartialBank::lanes; ++i)
+                runSteps[i] = static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(ratio[i] * runPhase + wholePart));
+            std::copy_n(runSteps, PartialBank::lanes, reinterpret_cast<std::uint32_t*>(&g.runStep));
+
+            Floats half = load(ratio) * halfFundamental;
             half = half < 0.25f ? half : Floats{} + 0.25f;
-            const Floats sine = quarterSine(half), cosine = quarterSine(0.25f - half);
-            bank.mirror_[g] = half[0] + half[PartialBank::lanes - 1] > 0.25f;
-            store(&bank.sine_[i], bank.mirror_[g] ? -cosine : sine);
-            store(&bank.cosine_[i], bank.mirror_[g] ? sine : cosine);
-            store(&bank.bend_[i], -4 * load(&bank.sine_[i]) * load(&bank.sine_[i]));
+            const bool low = std::min(half[0], half[PartialBank::lanes - 1]) < lowFrequency / 2;
+            bank.rearrange_ |= low != bank.low_[k];
+            bank.low_[k] = low;
+            const Floats s = quarterSine(half), c = quarterSine(0.25f - half);
+            g.sine = low ? s : 2 * s * c;
+            g.cosine = low ? c : 1 - 2 * s * s;
+            g.factor = low ? -4 * s * s : 2 * quarterSine(0.25f - 2 * half);
         }
     }
 
-    [[gnu::always_inline]] static inline void setLevels(PartialBank& bank, const PartialBank::Array& left,
-                                                        const PartialBank::Array& right, int runs) {
+    [[gnu::always_inline]] static inline void setLevels(PartialBank& bank, const Array& left, const Array& right,
+                                                        int runs) {
         const float perFrame = 1.0f / static_cast<float>(runs * PartialBank::runFrames);
-        bank.plainCount_ = bank.mirroredCount_ = 0;
-        for (int g = 0; g < PartialBank::groups; ++g) {
-            const int i = g * PartialBank::lanes;
-            const Floats fromLeft = load(&bank.leftTarget_[i]), fromRight = load(&bank.rightTarget_[i]);
-            const Floats toLeft = load(&left[i]), toRight = load(&right[i]);
-            store(&bank.left_[i], fromLeft);
-            store(&bank.right_[i], fromRight);
-            store(&bank.leftTarget_[i], toLeft);
-            store(&bank.rightTarget_[i], toRight);
-            store(&bank.leftStep_[i], (toLeft - fromLeft) * perFrame);
-            store(&bank.rightStep_[i], (toRight - fromRight) * perFrame);
-            if (!anyAbove(fromLeft + fromRight + toLeft + toRight, audible)) continue;
-            if (bank.mirror_[g])
-                bank.mirrored_[bank.mirroredCount_++] = static_cast<std::uint8_t>(g);
-            else
-                bank.plain_[bank.plainCount_++] = static_cast<std::uint8_t>(g);
+        for (int k = 0; k < PartialBank::groupCount; ++k) {
+            Group& g = bank.groups_[k];
+            g.left = g.leftTarget;
+            g.right = g.rightTarget;
+            g.leftTarget = load(&left[k * PartialBank::lanes]);
+            g.rightTarget = load(&right[k * PartialBank::lanes]);
+            g.leftStep = (g.leftTarget - g.left) * perFrame;
+            g.rightStep = (g.rightTarget - g.right) * perFrame;
+            const bool active = anyAbove(g.left + g.right + g.leftTarget + g.rightTarget, audible);
+            bank.rearrange_ |= active != bank.active_[k];
+            bank.active_[k] = active;
         }
     }
 };
@@ -174,6 +161,7 @@ struct PartialBankKernel {
 namespace {
 
 using Array = PartialBank::Array;
+using Kernel = PartialBankKernel;
 
 struct Work {
     void (*render)(PartialBank&, float*, float*);
@@ -181,7 +169,6 @@ struct Work {
     void (*setLevels)(PartialBank&, const Array&, const Array&, int);
 };
 
-using Kernel = PartialBankKernel;
 constexpr Work plainWork = {Kernel::render, Kernel::setFrequencies, Kernel::setLevels};
 constexpr Work avx2Work = {Avx2<Kernel::render>::call, Avx2<Kernel::setFrequencies>::call,
                            Avx2<Kernel::setLevels>::call};
@@ -202,12 +189,18 @@ void PartialBank::useWidth(Width width) {
 }
 
 void PartialBank::silence() {
-    for (Array* array : {&left_, &right_, &leftStep_, &rightStep_, &leftTarget_, &rightTarget_}) array->fill(0);
-    plainCount_ = mirroredCount_ = 0;
+    for (Group& g : groups_) g.left = g.leftStep = g.leftTarget = g.right = g.rightStep = g.rightTarget = Floats{};
+    active_.fill(false);
+    rearrange_ = true;
 }
 
 void PartialBank::setPhase(int partial, float turns) {
-    phase_[partial] = static_cast<std::uint32_t>(static_cast<std::int64_t>(turns * oneTurn));
+    groups_[partial / lanes].phase[partial % lanes] =
+        static_cast<std::uint32_t>(static_cast<std::int64_t>(turns * oneTurn));
+}
+
+float PartialBank::phase(int partial) const {
+    return static_cast<float>(groups_[partial / lanes].phase[partial % lanes]) / oneTurn;
 }
 
 float PartialBank::phase(int partial) const {
@@ -222,7 +215,26 @@ void PartialBank::setLevels(const Array& left, const Array& right, int runs) {
     work->setLevels(*this, left, right, runs);
 }
 
+void PartialBank::arrange() {
+    constexpr int shortGap = 3;  // silent groups that cost less than another stretch
+    rearrange_ = false;
+    stretchCount_ = activeGroups_ = 0;
+    for (int g = 0, gap = 0; g < groupCount; ++g) {
+        const bool goesOn = stretchCount_ > 0 && gap <= shortGap && low_[g] == stretches_[stretchCount_ - 1].low;
+        if (!goesOn) gap = shortGap + 1;  // the last stretch has ended for good
+        if (!active_[g]) {
+            ++gap;
+            continue;
+        }
+        if (!goesOn) stretches_[stretchCount_++] = {g, 0, low_[g]};
+        stretches_[stretchCount_ - 1].end = g + 1;
+        gap = 0;
+        ++activeGroups_;
+    }
+}
+
 void PartialBank::render(float* left, float* right) {
+    if (rearrange_) arrange();
     work->render(*this, left, right);
 }
 

@@ -6,15 +6,15 @@
 
 namespace Zov::Spectral {
 
-// Phases are whole fractions of a turn and never drift; within a run each sine goes on by a recurrence of one
-// multiply-add and one addition a frame. Levels glide in straight lines.
+// Phases are whole fractions of a turn and never drift; within a run each sine goes on by a recurrence that costs one
+// or two operations a frame. Levels glide in straight lines.
 class PartialBank {
 public:
     static constexpr int lanes = 8;  // partials are handled in groups of this size
     static constexpr int harmonics = 512;
     static constexpr int subharmonics = 2;  // in a group of their own
     static constexpr int capacity = harmonics + lanes;
-    static constexpr int groups = capacity / lanes;
+    static constexpr int groupCount = capacity / lanes;
     static constexpr int runFrames = 32;
     static constexpr int subharmonic(int i) { return harmonics + i; }
 
@@ -31,7 +31,7 @@ public:
     // Adds one run.
     void render(float* left, float* right);
 
-    int activeGroups() const { return plainCount_ + mirroredCount_; }
+    int soundingPartials() const { return activeGroups_ * lanes; }
 
     // The same work in vectors as wide as the processor's or plainly; for tests and benchmarks.
     enum class Width { Plain, Avx2 };
@@ -40,18 +40,33 @@ public:
 
 private:
     friend struct PartialBankKernel;
+    using Floats [[gnu::vector_size(4 * lanes)]] = float;
+    using Phases [[gnu::vector_size(4 * lanes)]] = std::uint32_t;  // 2^32 is one turn
 
-    std::array<std::uint32_t, capacity> phase_{};    // 2^32 is one turn
-    std::array<std::uint32_t, capacity> runStep_{};  // what one run adds
-    Array sine_{}, cosine_{}, bend_{};               // of half the angle that one frame adds; -4 sine^2
-    Array left_{}, right_{};                         // levels at the start of the coming run
-    Array leftStep_{}, rightStep_{};                 // what one frame adds to them
-    Array leftTarget_{}, rightTarget_{};
-    // Near half a turn the recurrence loses precision. Groups above a quarter turn run at their mirrored frequency and
-    // change sign on every other frame.
-    std::array<bool, groups> mirror_{};
-    std::array<std::uint8_t, groups> plain_{}, mirrored_{};  // the groups to render
-    int plainCount_ = 0, mirroredCount_ = 0;
+    // What belongs together stands together: arrays at even distances would slow each other down in the cache.
+    struct Group {
+        Floats value, before;  // this frame and the one before, or in low groups the difference between them
+        Floats factor;         // of the recurrence
+        Floats left, leftStep, right, rightStep;  // levels at the start of the coming run, and what a frame adds
+        Phases phase, runStep;                    // at the same moment, and what a run adds
+        Floats sine, cosine;                      // of the angle that a frame adds, of half of it in low groups
+        Floats leftTarget, rightTarget;
+    };
+
+    // Neighbouring groups that are rendered together.
+    struct Stretch {
+        int first, end;
+        bool low;
+    };
+    void arrange();
+
+    std::array<Group, groupCount> groups_{};
+    // The recurrence x'' = 2 cos(w) x' - x loses precision at low frequencies w. Groups with any of these carry the
+    // difference of x' and x instead, which changes by -4 sin(w/2)^2 x'.
+    std::array<bool, groupCount> low_{}, active_{};
+    std::array<Stretch, groupCount> stretches_{};
+    int stretchCount_ = 0, activeGroups_ = 0;
+    bool rearrange_ = true;
 };
 
 }  // namespace Zov::Spectral

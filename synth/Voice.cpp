@@ -7,12 +7,15 @@
 #include "synth/clones.h"
 #include "synth/fastmath.h"
 #include "synth/frequencies.h"
+#include "synth/modules/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
 
 constexpr int runFrames = PartialBank::runFrames;
 constexpr float voiceGain = 0.22f;      // eight loud notes stay near full scale
+// Modules in series could raise a spectrum without end. A sawtooth has 1.28; the square root of all levels' squares.
+constexpr float loudestSpectrum = 5;
 constexpr float controlGlide = 0.010f;  // seconds in which a turned knob takes effect
 
 // Partials fade out between these shares of the sample rate.
@@ -264,7 +267,9 @@ void Voice::tick(Performance& performance, double beat) {
     retuned_ = spectrum.retuned;
 
     Sides sides{};
-    const float gain = voiceGain * performance.gain;
+    const float power = powerOfLevels(spectrum);
+    const float guard = std::min(1.0f, loudestSpectrum / std::sqrt(power + 1e-9f));
+    const float gain = voiceGain * performance.gain * guard;
     const double reached = fundamental_ + fundamentalStep_ * tickRuns_;
     if (state_ != Fading) {
         finishLevelsWork(spectrum, {ratios_, static_cast<float>(reached), gain, sides});

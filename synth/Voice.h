@@ -62,7 +62,7 @@ public:
     float loudness() const { return loudness_; }
     float pitch() const { return pitch_; }  // MIDI note, with glide
     std::uint64_t age = 0;                  // rises from note to note
-    int soundingPartials() const { return bank_.activeGroups() * PartialBank::lanes; }
+    int soundingPartials() const { return bank_.soundingPartials(); }
 
 private:
     bool nextRun(Performance& performance, double beat);

@@ -1,12 +1,28 @@
 #include "synth/fourier.h"
 
 #include <numbers>
+#include <utility>
 #include <vector>
 
 namespace Zov::Spectral {
+namespace {
 
-void transform(std::span<std::complex<float>> values, bool back) {
-    using Complex = std::complex<float>;
+using Complex = std::complex<float>;
+
+// Takes `half` pairs apart. The two halves never overlap, which lets the compiler work on several pairs at once.
+inline void combine(Complex* __restrict first, Complex* __restrict second, const Complex* __restrict turns,
+                    std::size_t half) {
+    for (std::size_t k = 0; k < half; ++k) {
+        const float re = second[k].real() * turns[k].real() - second[k].imag() * turns[k].imag();
+        const float im = second[k].real() * turns[k].imag() + second[k].imag() * turns[k].real();
+        second[k] = {first[k].real() - re, first[k].imag() - im};
+        first[k] = {first[k].real() + re, first[k].imag() + im};
+    }
+}
+
+}  // namespace
+
+void transform(std::span<Complex> values, bool back) {
     const std::size_t size = values.size();
     for (std::size_t i = 1, j = 0; i < size; ++i) {  // j is i with its bits in reverse
         std::size_t bit = size >> 1;
@@ -14,22 +30,15 @@ void transform(std::span<std::complex<float>> values, bool back) {
         j ^= bit;
         if (i < j) std::swap(values[i], values[j]);
     }
-    std::vector<Complex> turns(size / 2);
+    // The turns of a stage are every other one of the next.
+    std::vector<Complex> turns(size / 2), stage(size / 2);
     const double angle = (back ? 2 : -2) * std::numbers::pi / static_cast<double>(size);
-    for (std::size_t i = 0; i < turns.size(); ++i) turns[i] = Complex(std::polar(1.0, angle * static_cast<double>(i)));
-
+    for (std::size_t i = 0; i < turns.size(); ++i)
+        turns[i] = Complex(std::polar(1.0, angle * static_cast<double>(i)));
     for (std::size_t half = 1; half < size; half *= 2) {
-        const std::size_t stride = size / (2 * half);
-        for (std::size_t start = 0; start < size; start += 2 * half) {
-            for (std::size_t k = 0; k < half; ++k) {
-                Complex &a = values[start + k], &b = values[start + k + half];
-                const Complex t = turns[k * stride];
-                const Complex turned(b.real() * t.real() - b.imag() * t.imag(),
-                                     b.real() * t.imag() + b.imag() * t.real());
-                b = a - turned;
-                a += turned;
-            }
-        }
+        for (std::size_t k = 0; k < half; ++k) stage[k] = turns[k * (size / 2 / half)];
+        for (std::size_t start = 0; start < size; start += 2 * half)
+            combine(&values[start], &values[start + half], stage.data(), half);
     }
 }
 

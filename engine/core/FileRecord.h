@@ -11,8 +11,8 @@ struct FileRecord {
     FileRecord* link = nullptr;
 };
 
-// What parts are told with `N4sr` and `N4sd`.
-struct FileMove {
+// What parts are told with `N4sr` and `N4sd`; without a new path, or an empty one, the file is let go.
+struct FileChange {
     const char* oldPath;
     const char* newPath;
 };

@@ -3,15 +3,9 @@
 
 #include <array>
 
+#include "engine/core/SurroundChannel.h"
+
 namespace Zov::N4 {
-
-// Order of the engine's channels.
-namespace SurroundChannel {
-enum : int { Left, Right, SideLeft, SideRight, Centre, LowFrequency, ExtraLeft, ExtraRight, Count };
-}
-
-// Which host channel each engine channel is for a stem of 0..8 host channels: -2 is silence, -1 ends the list.
-extern const std::array<std::array<int, SurroundChannel::Count + 1>, SurroundChannel::Count + 1> stemLayouts;
 
 // Lives as long as the instance; filled on the audio thread before each block.
 struct HostInputBlock {

@@ -93,30 +93,30 @@ bool N4Instance::setData(int key, const void* bytes, int length) {
     }
     const PatchReader list(patches_);
     bool taken = false;
-    if (key == fourCharCode("N4sr") && length == sizeof(FileMove)) {
-        const auto* const move = static_cast<const FileMove*>(bytes);
-        taken = content_.rename(move->oldPath, move->newPath);
+    if (key == PatchKey::FileReplaced && length == sizeof(FileChange)) {
+        const auto* const change = static_cast<const FileChange*>(bytes);
+        if (change->newPath && *change->newPath) taken = content_.rename(change->oldPath, change->newPath);
     }
-    if (key == fourCharCode("N4sr") || key == fourCharCode("N4sd") || key == fourCharCode("nwgr"))
+    if (key == PatchKey::FileReplaced || key == PatchKey::FileRemoved || key == PatchKey::GrooveChanged)
         for (N4Patch* patch : list->patches) taken |= patch->setData(key, bytes, length);
     return taken;
 }
 
 const void* N4Instance::getData(int key, int& length) {
     length = 0;
-    if (key == fourCharCode("N4pp")) {
+    if (key == PatchKey::Context) {
         length = sizeof(void*);
         return &context_;
     }
     const PatchReader list(patches_);
-    if (key == fourCharCode("N4ls") || key == fourCharCode("N4ms")) {
+    if (key == PatchKey::LoadedFiles || key == PatchKey::MissingFiles) {
         FileRecord* first = nullptr;
         FileRecord** last = &first;
         for (N4Patch* patch : list->patches) last = appendFileRecords(last, *patch, key);
         length = first ? sizeof(FileRecord) : 0;
         return first;
     }
-    if (key == fourCharCode("ltcy") || key == fourCharCode("mgrv"))
+    if (key == PatchKey::Latency || key == PatchKey::MasterGroove)
         for (N4Patch* patch : list->patches)
             if (const void* answer = patch->getData(key, length)) return answer;
     return nullptr;

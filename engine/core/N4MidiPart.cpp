@@ -11,8 +11,8 @@ void N4Part::process(float* const*, float* const*, int, int& flags, int) {
 N4MidiPart::N4MidiPart(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), context_(N4::patchContext(owner)) {}
 
 bool N4MidiPart::setData(int key, const void* bytes, int) {
-    if (key != fourCharCode("N4pc")) return false;
-    entry_ = static_cast<const PartEntry*>(bytes);
+    if (key != PatchKey::PartEntry) return false;
+    entry_.store(static_cast<const PartEntry*>(bytes), std::memory_order_release);
     return true;
 }
 

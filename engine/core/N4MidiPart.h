@@ -23,13 +23,13 @@ public:
 
 protected:
     // This part's entry, its children behind it; null before it has joined a patch. Audio thread.
-    const PartEntry* entry() const { return entry_; }
+    const PartEntry* entry() const { return entry_.load(std::memory_order_acquire); }
 
     N4PatchContext* patchContext() const { return context_; }
 
 private:
     N4PatchContext* context_;
-    Relaxed<const PartEntry*> entry_ = nullptr;
+    std::atomic<const PartEntry*> entry_{nullptr};
 };
 
 }  // namespace Zov::N4

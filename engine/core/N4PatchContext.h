@@ -14,6 +14,24 @@ class Store;
 class N4VoicePool;
 class OutputBuses;
 
+// Data that patches and parts hand each other.
+namespace PatchKey {
+enum : int {
+    Context = fourCharCode("N4pp"),      // get, of the patch: N4PatchContext
+    PartEntry = fourCharCode("N4pc"),    // set, to parts that run others: their PartEntry, each time the tree changes
+    State = fourCharCode("N4ps"),        // set, to parts: PatchState, each time it changes
+    Disabled = fourCharCode("N4zz"),     // set, to parts: what could sound for ever has to end
+    LoadedFiles = fourCharCode("N4ls"),  // get, of parts: FileRecord
+    MissingFiles = fourCharCode("N4ms"),
+    FileReplaced = fourCharCode("N4sr"),  // set, to parts: FileChange
+    FileRemoved = fourCharCode("N4sd"),
+    MasterGroove = fourCharCode("mgrv"),  // get, of the patch: 16 floats
+    GrooveChanged = fourCharCode("nwgr"),
+    Latency = fourCharCode("ltcy"),  // get: int32 frames
+    AnySolo = 136,                   // get, of the patch: one byte that stays where it is
+};
+}
+
 struct N4PatchContext {
     content::Store* content = nullptr;
     N4VoicePool* voices = nullptr;

@@ -4,18 +4,6 @@
 
 namespace Zov::N4 {
 
-const std::array<std::array<int, SurroundChannel::Count + 1>, SurroundChannel::Count + 1> stemLayouts = {{
-    {-1},
-    {0, -1},
-    {0, 1, -1},
-    {0, 2, -2, -2, 1, -1},
-    {0, 1, 2, 3, -1},
-    {0, 2, 3, 4, 1, -1},
-    {0, 2, 3, 4, 1, 5, -1},
-    {0, 4, 5, 6, 2, -2, 1, 3, -1},
-    {0, 4, 5, 6, 2, 7, 1, 3, -1},
-}};
-
 void OutputBuses::prepare(int maxBlockSize) {
     maxBlockSize_ = maxBlockSize;
     unheard_.assign(static_cast<std::size_t>(maxBlockSize) * SurroundChannel::Count, 0.0f);

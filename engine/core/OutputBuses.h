@@ -4,7 +4,7 @@
 #include <array>
 #include <vector>
 
-#include "engine/core/HostInputBlock.h"
+#include "engine/core/SurroundChannel.h"
 #include "framework/realtime.h"
 
 namespace Zov::N4 {

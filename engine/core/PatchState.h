@@ -13,12 +13,12 @@ struct PatchModulationRow {
 };
 
 struct PatchState {
-    float knobs[6];           // 0..1
-    std::int32_t knobStamp;   // changes when a knob does
-    std::int32_t keyswitch;   // negative: none
-    float sendsOn, outputOn;  // on from 0.5
-    std::int32_t spare;
-    float mainGain, sendGain;  // applied by every part's output block
+    Relaxed<float> knobs[6];                         // 0..1
+    Relaxed<std::int32_t> knobStamp = 0;             // changes when a knob does
+    Relaxed<std::int32_t> keyswitch = -1;            // negative: none
+    Relaxed<float> sendsOn = 1.0f, outputOn = 1.0f;  // on from 0.5
+    std::int32_t spare = 0;
+    Relaxed<float> mainGain = 1.0f, sendGain = 1.0f;  // applied by every part's output block
     PatchModulationRow rows[2];
     Relaxed<std::int32_t> monoOverride = 0;   // 0 the part decides, 1 poly, 2 mono
     Relaxed<std::int32_t> glideOverride = 0;  // 0 the part decides, else its glide mode + 1

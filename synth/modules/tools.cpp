@@ -25,11 +25,13 @@ void constant(const ModuleMoment& t, Spectrum& s) {
 void enhancer(const ModuleMoment& t, Spectrum& s) {
     float means[Spectrum::size];
     neighbourMeans(s, 1 + 15 * t.adjust[0], means);
-    const float amount = 3 * t.main;
+    const float before = powerOfLevels(s), amount = 3 * t.main;
     for (int i = 0; i < s.count; ++i) {
         const float contrast = amount * log2Of((s.level[i] + 1e-9f) / (means[i] + 1e-9f));
         s.level[i] *= exp2Of(std::min(contrast, 3.0f));
     }
+    const float keep = std::sqrt((before + 1e-20f) / (powerOfLevels(s) + 1e-20f));
+    for (int i = 0; i < s.count; ++i) s.level[i] *= keep;
 }
 
 void clip(const ModuleMoment& t, Spectrum& s) {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <set>
+#include <thread>
 
 #include "engine/modules/modules.h"
 #include "framework/N4File_QT.h"
@@ -145,6 +146,70 @@ TEST_F(Root, OutputNeverPassesTheCeiling) {
     midi(0xB0, 120, 0);
     render(100);
     EXPECT_EQ(get<std::int32_t>(344), 0);
+}
+
+// However extreme: finite, and below the ceiling.
+TEST_F(Root, SurvivesRandomSettings) {
+    const auto chance = [](int count) { return engineRand() % count; };
+    for (int setting = 0; setting < 2000; ++setting) {
+        const int slot = chance(slotCount);
+        const auto& kinds = moduleKinds();
+        text(323 + slot, chance(3) ? kinds[chance(static_cast<int>(kinds.size()))]->name : "None");
+        const bool extreme = chance(4) == 0;
+        for (int i = 0; i < 314; ++i) {
+            if (chance(3)) continue;
+            const float value = static_cast<float>(chance(101)) / 100;
+            root->setParameter(i, extreme ? std::round(value) : value);
+        }
+        midi(0x90, chance(128), 1 + chance(127));
+        midi(0xE0, chance(128), chance(128));
+        const float loudest = render(1, 64 + chance(448));
+        ASSERT_TRUE(loudest <= 0.9661f) << "setting " << setting;
+        for (int i = 0; i < 64; ++i) ASSERT_TRUE(std::isfinite(left[i]) && std::isfinite(right[i])) << setting;
+        if (chance(8) == 0) root->pollObserver();
+    }
+}
+
+// For the thread sanitizer: one thread plays while this one does everything that an editor does.
+TEST_F(Root, ThreadsShareTheInstrument) {
+    std::atomic<bool> playing{true};
+    std::thread audio([&] {
+        for (int block = 0; playing; ++block) {
+            MidiEvent event = midiMessage(block % 2 ? 0x90 : 0x80, 40 + block / 2 % 40, 100);
+            root->midiIn(event);
+            MidiEvent wheel = midiMessage(0xB0, 1, block % 128);
+            root->midiIn(wheel);
+            root->setParameter(FreqDistDepth, static_cast<float>(block % 100) / 100);
+            float* const out[] = {left.data(), right.data()};
+            int flags = zovPlugin::ProcessFlags::ClearOutputs;
+            root->process(nullptr, out, 256, flags, 0);
+        }
+    });
+    const auto& kinds = moduleKinds();
+    const float points[3][2] = {{0, 0}, {1, 0.5f}, {0.2f, 1}};
+    for (const auto& point : points) send(348, point);
+    root->setParameter(AutoMorphOn, 1);
+    root->setParameter(ModWheelToMorph, 1);
+    for (int round = 0; round < 100; ++round) {
+        text(323 + round % slotCount, kinds[round % kinds.size()]->name);
+        root->setParameter(ModLfoSync, static_cast<float>(round % 3) / 2);
+        root->setParameter(MorphStateX, static_cast<float>(round % 10) / 10);
+        send(338, std::int32_t{round % 4});
+        root->synth().setWave(
+            round % 3,
+            std::make_shared<WaveSpectrum>(WaveSpectrum{.frames = 1, .levels = std::vector<std::uint8_t>(256, 99)}),
+            "a");
+        int length = 0;
+        const auto* bytes = static_cast<const char*>(root->getData(fourCharCode("chnk"), length));
+        const std::vector<char> state(bytes, bytes + length);
+        const bool loaded = round % 10 != 0 || root->setData(fourCharCode("chna"), state.data(), length);
+        EXPECT_TRUE(loaded);
+        const std::uint8_t note[] = {0x90, 60, 100};
+        root->send(note);
+        root->pollObserver();
+    }
+    playing = false;
+    audio.join();
 }
 
 TEST_F(Root, EffectsFollowTheRootsParameters) {

@@ -1,0 +1,40 @@
+#include <unistd.h>
+
+#include <fstream>
+
+#include "benchmarks/bench.h"
+#include "plugin/ZelkInitObject.h"
+#include "plugin/ZelkPlugin.h"
+
+namespace {
+
+double residentMegabytes() {
+    long total = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return static_cast<double>(resident) * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6;
+}
+
+std::unique_ptr<ZelkPlugin> readyToPlay() {
+    auto plugin = std::make_unique<ZelkPlugin>(nullptr);
+    plugin->queryInterface(zov::InterfaceId::DspRoot);
+    plugin->router()->setStreamInfo(dynamic_cast<kxStreamInfo*>(plugin->queryInterface(zov::InterfaceId::StreamInfo)));
+    return plugin;
+}
+
+const Benchmark instance("instance", [] {
+    setenv("QT_QPA_PLATFORM", "offscreen", 0);
+    const ZelkInitObject init;
+    const double before = residentMegabytes();
+    const auto plugin = readyToPlay();
+    show("instance, memory", residentMegabytes() - before, "MB", atMost(100));
+    show("instance, ready to play", 1000 * secondsPerCall(readyToPlay), "ms", atMost(150));
+
+    const int id = fourCharCode("chnk");
+    const double seconds = secondsPerCall([&] {
+        const std::vector<char> state = plugin->getChunk(id);
+        plugin->setChunk(id, state.data(), static_cast<int>(state.size()));
+    });
+    show("instance, state saved and restored", 1000 * seconds, "ms", atMost(20));
+});
+
+}  // namespace

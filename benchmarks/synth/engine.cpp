@@ -1,0 +1,67 @@
+// What the spectral engine costs.
+#include "synth/Engine.h"
+
+#include <memory>
+
+#include "benchmarks/bench.h"
+#include "synth/PartialBank.h"
+
+namespace {
+
+using namespace Zov::Spectral;
+
+constexpr int blockFrames = 512;
+constexpr float rate = 44100;
+
+const Benchmark bank("partials", [] {
+    const auto partials = std::make_unique<PartialBank>();
+    PartialBank::Array ratios{}, soft, loud;
+    for (int i = 0; i < PartialBank::harmonics; ++i) ratios[i] = static_cast<float>(i + 1);
+    ratios[PartialBank::subharmonic(0)] = 0.5f;
+    ratios[PartialBank::subharmonic(1)] = 0.25f;
+    soft.fill(0.001f);
+    loud.fill(0.002f);
+    partials->setFrequencies(ratios, 40 / rate);
+
+    // One control tick: new levels, then two runs.
+    alignas(32) float left[PartialBank::runFrames] = {}, right[PartialBank::runFrames] = {};
+    bool turn = false;
+    const double seconds = secondsPerCall([&] {
+        turn = !turn;
+        partials->setLevels(turn ? loud : soft, turn ? soft : loud, 2);
+        partials->render(left, right);
+        partials->render(left, right);
+    });
+    constexpr double partialSamples = 514.0 * 2 * PartialBank::runFrames;
+    show("partials, stereo, gliding levels", seconds * peakMultiplyAdds() / partialSamples, "multiply-adds each",
+         atMost(5.5));
+});
+
+// Eight voices of 512 partials each, low enough that all of them are heard.
+void measure(const std::string& name, const std::vector<const char*>& modules, int voices, double goal) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(rate);
+    engine->setParameter(NumSine, 1);
+    engine->setParameter(Env1Sustain, 1);
+    for (int slot = 0; slot < static_cast<int>(modules.size()); ++slot) {
+        const ModuleKind* kind = findModule(modules[slot]);
+        engine->setModule(slot, kind);
+        for (int i = 0; i < 5; ++i) engine->setParameter(slotParameter(slot, i), kind->controls[i].initial);
+    }
+    for (int i = 0; i < voices; ++i) engine->noteOn({24 + i, 1});
+    std::vector<float> left(blockFrames), right(blockFrames);
+    const double seconds =
+        secondsPerCall([&] { engine->render(left.data(), right.data(), blockFrames, 0, 1 / 22050.0); });
+    show(name, coreShare(seconds, blockFrames, rate), "% of a core", atMost(goal));
+}
+
+const Benchmark voices("voices", [] {
+    measure("8 voices of 512 partials, 3 modules", {"Odd/Even", "Band EQ", "Detuned"}, 8, 5);
+    measure("8 voices of 512 partials, 10 modules",
+            {"Odd/Even", "Sync", "Comb Filter", "Band EQ", "Brenn", "Detuned", "Phaser", "Tail", "Noise",
+             "Stereo"},
+            8, 10);
+    measure("no voice", {"Odd/Even", "Band EQ", "Detuned"}, 0, 0.1);
+});
+
+}  // namespace

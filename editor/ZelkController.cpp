@@ -1,0 +1,170 @@
+#include "editor/ZelkController.h"
+
+#include <QtCore/QDir>
+#include <cstring>
+
+#include "editor/CallAction.h"
+#include "platform/os/desktop.h"
+#include "plugin/CFenwrightPlugin.h"
+#include "synth/dataKeys.h"
+#include "synth/modules/module.h"
+#include "synth/parameters.h"
+
+using namespace ZelkRootData;
+
+namespace {
+
+constexpr int lastProgramNumber = 127;
+
+const char* const groupTitles[] = {"Basic Modules",      "Filtering Modules", "Effect Modules",
+                                   "Rhythmical Modules", "Time Modules",      "Tools",
+                                   "Wave-Based Modules"};
+
+}  // namespace
+
+ZelkController::ZelkController(CFenwrightPlugin& plugin, kxDSP& root)
+    : zov::Node(&root),
+      plugin_(plugin),
+      root_(root),
+      rootProxy_(&root, this),
+      browser_("Zelk", ".tfx", QStringList(""), "Presets"),
+      morphFolder_(QDir::cleanPath(browser_.presetFolder() + "../Morph")) {
+    setNodeName("ZelkController");
+    setId(zov::InterfaceId::Controller);
+    rootProxy_.attach();
+    connect(&browser_, &PresetBrowser::loadItem, this, &ZelkController::loadItem);
+    connect(&browser_, &PresetBrowser::fixItem, this, &ZelkController::fixItem);
+    if (!browser_.presetFolder().isEmpty()) QDir().mkpath(morphFolder_);
+
+    addAction("PresetRight", [this] { browser_.nextPatch(0, 1); });
+    addAction("PresetLeft", [this] { browser_.previousPatch(0, 1); });
+    addAction("SavePatch", [this](QWidget*) { savePatch(); });
+    addAction("OpenPatchMenu", [this](QWidget* button) { showPresetMenu(button); });
+    addAction("Randomize", [this] { randomize(); });
+    addAction("ApplyEasy", [this] { send(ApplyMacros); });
+
+    const char* const waves[] = {"", "21", "22"};
+    for (int slot = 0; slot < 3; ++slot) {
+        const std::string ending = waves[slot];
+        addAction("LoadWave" + ending, [=, this](QWidget*) { loadWave(slot); });
+        addAction("PrevWave" + ending, [=, this] { stepWave(slot, -1); });
+        addAction("NextWave" + ending, [=, this] { stepWave(slot, 1); });
+        if (slot > 0) addAction("ClearWave" + ending, [=, this] { clearWave(slot); });
+    }
+    for (int slot = 0; slot < Zov::Spectral::slotCount; ++slot)
+        addAction("ShowShaper" + std::to_string(slot + 1) + "Menu",
+                  [=, this](QWidget* button) { showModuleMenu(button, slot); });
+
+    for (int corner = 0; corner < 4; ++corner)
+        addAction(std::string("MorphState") + "ABCD"[corner], [=, this] { selectMorphState(corner); });
+    addAction("ShowMorphDiscMenu", [this](QWidget* button) { showMorphDiscMenu(button); });
+    addAction("ClearPath", [this] { send(ClearPath); });
+    addAction("AssignUserMorph",
+              [this] { send(Os::pressedModifiers() & Qt::ShiftModifier ? ReleaseUserTarget : ToggleAssigning); });
+    addAction("ClearMorphButtonsIfNotUsed", [this] { send(ReleaseEqualValues); });
+    addAction("ShowInfo", [this](QWidget* sender) { emit showInfo(sender->objectName()); });
+    send(DebugText, QString());
+}
+
+ZelkController::~ZelkController() {
+    delete menu_;
+}
+
+template <typename Work>
+void ZelkController::addAction(const std::string& name, Work work) {
+    auto action = std::make_unique<CallAction>(work);
+    action->setName(QString::fromStdString(name));
+    actions_[name] = std::move(action);
+}
+
+zov::INode::IAttribute* ZelkController::getAttribute(std::string_view name) {
+    const auto found = actions_.find(name);
+    return found == actions_.end() ? nullptr : found->second.get();
+}
+
+// The root knows which preset its sound is, whoever has loaded it.
+void ZelkController::notify(kxDSP*, int kind, int index, float, const void*, int) {
+    if (kind == DataChanged && index == PresetPath) browser_.setCurrentItem(0, text(PresetPath));
+}
+
+void ZelkController::programChange(int program) {
+    const int last = std::exchange(lastProgram_, program);
+    if (program == last) return;
+    const bool roundTheEnd = last == lastProgramNumber && program == 0;
+    const bool roundTheStart = last == 0 && program == lastProgramNumber;
+    if (roundTheEnd || (last < program && !roundTheStart))
+        browser_.nextPatch(0, 1);
+    else
+        browser_.previousPatch(0, 1);
+}
+
+void ZelkController::loadDefaultPreset() {
+    browser_.loadPatchByIndex(browser_.indexOfName("Default"));
+}
+
+// Data of the root. Texts travel as UTF-8 with a closing zero byte.
+
+void ZelkController::Loading::tell(char isLoading) {
+    root_.setData(ZelkRootData::Loading, &isLoading, 1);
+}
+
+bool ZelkController::send(int key, const QString& text) {
+    const QByteArray bytes = text.toUtf8();
+    return root_.setData(key, bytes.constData(), bytes.size() + 1);
+}
+
+QString ZelkController::text(int key) {
+    int length = 0;
+    const auto* bytes = static_cast<const char*>(root_.getData(key, length));
+    return QString::fromUtf8(bytes, bytes ? static_cast<int>(qstrnlen(bytes, length)) : 0);
+}
+
+int ZelkController::number(int key, int otherwise) {
+    int length = 0;
+    const void* bytes = root_.getData(key, length);
+    if (std::int32_t value; bytes && length == sizeof value) {
+        std::memcpy(&value, bytes, sizeof value);
+        return value;
+    }
+    return otherwise;
+}
+
+// Menus.
+
+kxContextMenu* ZelkController::newMenu(const QString& title) {
+    if (menu_) menu_->deleteLater();
+    menu_ = new ZelkMenu(title, editor_);
+    return menu_;
+}
+
+void ZelkController::popUp(QMenu* menu, const QWidget* button) {
+    menu->popup(button->mapToGlobal(QPoint(3, button->height() - 3)));
+}
+
+void ZelkController::showPresetMenu(QWidget* button) {
+    kxContextMenu* menu = newMenu("");
+    if (browser_.attachMenu(menu, 0, 1)) popUp(menu, button);
+}
+
+void ZelkController::showModuleMenu(QWidget* button, int slot) {
+    kxContextMenu* menu = newMenu("Additive Modules");
+    const QString current = text(ModuleName + slot);
+    menu->addAction("None");
+    std::map<int, QMenu*> groups;
+    for (const Zov::Spectral::ModuleKind* kind : Zov::Spectral::moduleKinds()) {
+        QMenu*& group = groups[kind->group];
+        if (!group) menu->addMenu(group = new ZelkMenu(groupTitles[kind->group], menu));
+        QAction* entry = group->addAction(kind->name);
+        if (entry->text() == current) {
+            for (QAction* mark : {entry, group->menuAction()}) {
+                mark->setCheckable(true);
+                mark->setChecked(true);
+            }
+        }
+        const bool isTaken = (entry->text() == "Wave" && number(WaveModuleSlot, -1) >= 0) ||
+                             (entry->text() == "Double Wave" && number(DoubleWaveModuleSlot, -1) >= 0);
+        entry->setEnabled(!isTaken);  // there can be only one of each
+    }
+    connect(menu, &QMenu::triggered, this, [=, this](QAction* entry) { send(SetModule + slot, entry->text()); });
+    popUp(menu, button);
+}

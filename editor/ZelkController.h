@@ -1,0 +1,104 @@
+// What the editor's buttons do to the sound: presets, wave files, module menus and the morph's corners. Each is an
+// action of the node "ZelkController" below the DSP root. Works without a window.
+#pragma once
+
+#include <QtCore/QPointer>
+#include <map>
+#include <memory>
+
+#include "framework/kxDSP.h"
+#include "kxQtGUI/Action.h"
+#include "kxQtGUI/kxContextMenu.h"
+#include "plugin/PresetBrowser.h"
+#include "plugin/PresetPrograms.h"
+#include "plugin/editorParts.h"
+#include "plugin/zovTfx.h"
+
+class ZelkController final : public QObject,
+                             public zov::Node,
+                             public PluginController,
+                             public PresetPrograms,
+                             private kxObserver {
+    Q_OBJECT
+public:
+    ZelkController(CFenwrightPlugin& plugin, kxDSP& root);
+    ~ZelkController() override;
+
+    void setEditor(QWidget* editor) { editor_ = editor; }  // the parent of dialogs and menus
+
+    IAttribute* getAttribute(std::string_view name) override;
+    PresetBrowser& presetBrowser() override { return browser_; }
+
+    // Steps forward or back, as the number does: it names no preset.
+    void programChange(int program) override;
+    void loadDefaultPreset() override;
+
+    // Presets. Paths are the browser's, with extension.
+    void savePatch();
+    bool loadPreset(const QString& path);  // all of it or, with false, nothing
+    void randomize();
+
+    // Wave slots: 0 is the module Wave, 1 and 2 are the files of Double Wave.
+    void loadWave(int slot);
+    void stepWave(int slot, int direction);  // to the next file of the folder that can be loaded
+    void clearWave(int slot);                // 1 or 2
+
+    void selectMorphState(int corner);  // Shift stores it first, Alt clears it instead
+    void saveMorphPoints();
+    void loadMorphPoints(const QString& file);
+
+signals:
+    void showInfo(QString name);  // the help text of this name
+
+public slots:
+    void loadItem(int callerId, QString path, int actionType);
+    void fixItem(QString path);  // writes it anew below a folder "ZelkFixed"
+    void waveSelected(QString filePath);
+    void disablePreviewHasChecked(int state);  // a Qt::CheckState
+
+private:
+    // While one lives, the synth knows that a sound is on its way and nothing in it moves by itself.
+    class Loading {
+    public:
+        explicit Loading(kxDSP& root) : root_(root) { tell(1); }
+        ~Loading() { tell(0); }
+        Loading(const Loading&) = delete;
+        Loading& operator=(const Loading&) = delete;
+
+    private:
+        void tell(char isLoading);
+        kxDSP& root_;
+    };
+
+    template <typename Work>
+    void addAction(const std::string& name, Work work);
+    void notify(kxDSP* node, int kind, int index, float value, const void* data, int extra) override;
+
+    bool send(int key) { return root_.setData(key, nullptr, 0); }
+    bool send(int key, const QString& text);
+    bool send(int key, std::int32_t number) { return root_.setData(key, &number, sizeof number); }
+    QString text(int key);
+    int number(int key, int otherwise);
+
+    bool applyState(const zovTfxData& preset, int& generation);
+    bool writePreset(const QString& file);
+    bool setWave(int slot, const QString& file);
+
+    kxContextMenu* newMenu(const QString& title);
+    static void popUp(QMenu* menu, const QWidget* button);
+    void showPresetMenu(QWidget* button);
+    void showModuleMenu(QWidget* button, int slot);
+    void showMorphDiscMenu(QWidget* button);
+
+    CFenwrightPlugin& plugin_;
+    kxDSP& root_;
+    kxDSPProxy rootProxy_;
+    std::map<std::string, std::unique_ptr<Action>, std::less<>> actions_;
+    PresetBrowser browser_;
+    const QString morphFolder_;
+    QPointer<QWidget> editor_;
+    QPointer<kxContextMenu> menu_;  // the one that was opened last
+    int lastProgram_ = -1;
+    bool randomizing_ = false;
+    bool waveDialogOpen_ = false;
+};

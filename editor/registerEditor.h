@@ -1,0 +1,3 @@
+#pragma once
+
+void registerEditor();  // lets the plug-in object build what this folder holds

@@ -1,0 +1,179 @@
+// The parts of a patch: how they come, go and keep their values.
+#include <algorithm>
+#include <cmath>
+
+#include "engine/core/N4Patch.h"
+#include "engine/core/N4Voice.h"
+
+namespace Zov::N4 {
+
+int N4Patch::partCount() const {
+    return static_cast<int>(TreeReader(tree_)->entries.size());
+}
+
+kxDSP* N4Patch::part(int index) const {
+    const TreeReader tree(tree_);
+    return index >= 0 && index < static_cast<int>(tree->entries.size()) ? tree->entries[index].record->module : nullptr;
+}
+
+int N4Patch::partIndex(const kxDSP* part) const {
+    const TreeReader tree(tree_);
+    for (int i = 0; part && i < static_cast<int>(tree->entries.size()); ++i)
+        if (tree->entries[i].record->module == part) return i;
+    return -1;
+}
+
+const void* N4Patch::askParentPart(const kxDSP* part, int key, int& length) const {
+    const TreeReader tree(tree_);
+    const int index = partIndex(part);
+    for (int i = index - 1; i >= 0; --i) {
+        const PartEntry& entry = tree->entries[i];
+        if (i + entry.below < index || !entry.record->module) continue;
+        if (const void* answer = entry.record->module->getData(key, length)) return answer;
+    }
+    length = 0;
+    return nullptr;
+}
+std::unique_ptr<N4Patch::Tree> N4Patch::copyTree() const {
+    const Tree& old = *tree_.current();
+    auto tree = std::make_unique<Tree>();
+    tree->records = old.records;
+    tree->entries = old.entries;
+    tree->assignments = old.assignments;
+    return tree;
+}
+
+int N4Patch::insertPart(int index, const XmlElement& element, std::string* message) {
+    if (!element.is("N4Part")) return -1;
+    const std::lock_guard lock(edit_);
+    const auto record = createPart(element, message);
+    auto tree = copyTree();
+    index = std::clamp(index, 0, static_cast<int>(tree->entries.size()));
+    for (int i = 0; i < index; ++i)
+        if (i + tree->entries[i].below >= index) ++tree->entries[i].below;
+    tree->records.insert(tree->records.begin() + index, record);
+    tree->entries.insert(tree->entries.begin() + index, PartEntry{record.get(), 0});
+    publish(std::move(tree));
+    return index;
+}
+
+bool N4Patch::removePart(int index) {
+    const std::lock_guard lock(edit_);
+    auto tree = copyTree();
+    if (index < 0 || index >= static_cast<int>(tree->entries.size())) return false;
+    const int count = tree->entries[index].below + 1;
+    for (int i = 0; i < index; ++i)
+        if (i + tree->entries[i].below >= index) tree->entries[i].below -= count;
+    tree->records.erase(tree->records.begin() + index, tree->records.begin() + index + count);
+    tree->entries.erase(tree->entries.begin() + index, tree->entries.begin() + index + count);
+    publish(std::move(tree));
+    return true;
+}
+
+void N4Patch::publish(std::unique_ptr<Tree> tree) {
+    const auto isIn = [](const Tree& other, const PartRecord* record) {
+        return !record || std::any_of(other.entries.begin(), other.entries.end(),
+                                      [record](const PartEntry& entry) { return entry.record == record; });
+    };
+    collectGarbage();
+    for (const auto& record : tree_.current()->records)
+        if (!isIn(*tree, record.get())) {
+            if (record->module) record->module->setNodeName("");  // no path leads there any more
+            if (record->voices) leaving_.push_back(record);
+        }
+    for (const auto& record : leaving_) tree->leaving.push_back(record.get());
+    std::erase_if(tree->assignments, [&](const auto& assignment) { return !isIn(*tree, assignment->record); });
+    makeRoomForFades(*tree);
+    updateSolo(*tree);
+    for (const PartEntry& entry : tree->entries)
+        if (entry.record->runsChildren()) entry.record->module->setData(PatchKey::PartEntry, &entry, sizeof entry);
+    tree_.publish(std::move(tree));
+}
+
+void N4Patch::collectGarbage() {
+    if (tree_.current()->entered) leaving_.clear();
+    tree_.reclaim();
+}
+
+void N4Patch::makeRoomForFades(Tree& tree) const {
+    int levels = 1;
+    std::vector<std::size_t> ends;  // of the groups that an entry stands in
+    for (std::size_t i = 0; i < tree.entries.size(); ++i) {
+        while (!ends.empty() && ends.back() <= i) ends.pop_back();
+        ends.push_back(i + tree.entries[i].below + 1);
+        levels = std::max(levels, static_cast<int>(ends.size()));
+    }
+    tree.savedInputs.resize(static_cast<std::size_t>(levels) * channelCount * maxBlockSize_);
+}
+N4Patch::Assignment* N4Patch::findDriven(const Tree& tree, const PartRecord* record, int parameter) const {
+    for (const auto& assignment : tree.assignments)
+        if (assignment->driven && assignment->record == record && assignment->parameter == parameter)
+            return assignment.get();
+    return nullptr;
+}
+
+void N4Patch::setValue(PartRecord* record, int parameter, float value) {
+    if (!record) {
+        setParameter(parameter, value);
+    } else if (parameter == muteIndex || parameter == soloIndex) {
+        (parameter == muteIndex ? record->muted : record->soloed) = value >= 0.5f;
+        soloChanged_ = true;
+        if (record->module) record->module->report(kxObserver::ParameterSet, parameter, value);
+    } else if (record->module) {
+        record->module->setParameter(parameter, value);
+    }
+}
+
+float N4Patch::partParameterValue(int part, int index) const {
+    const TreeReader tree(tree_);
+    if (part < 0 || part >= static_cast<int>(tree->entries.size())) return 0;
+    const PartRecord& record = *tree->entries[part].record;
+    if (index == muteIndex) return record.muted ? 1 : 0;
+    if (index == soloIndex) return record.soloed ? 1 : 0;
+    if (const Assignment* driven = findDriven(*tree, &record, index)) return driven->setValue;
+    return record.module ? record.module->getParameter(index) : 0;
+}
+
+void N4Patch::setPartParameter(int part, int index, float value) {
+    const TreeReader tree(tree_);
+    if (part < 0 || part >= static_cast<int>(tree->entries.size()) || !std::isfinite(value)) return;
+    PartRecord* const record = tree->entries[part].record;
+    if (Assignment* driven = findDriven(*tree, record, index))
+        driven->setValue = value;
+    else
+        setValue(record, index, value);
+}
+
+void N4Patch::setChildParameter(IDSPInterface* child, int index, float value) {
+    const TreeReader tree(tree_);
+    for (int i = 0; i < static_cast<int>(tree->entries.size()); ++i)
+        if (static_cast<IDSPInterface*>(tree->entries[i].record->module) == child && child)
+            return setPartParameter(i, index, value);
+    kxDSP::setChildParameter(child, index, value);
+}
+
+void N4Patch::applyAssignments(int source, float value) {
+    const TreeReader tree(tree_);
+    for (const auto& assignment : tree->assignments) {
+        if (assignment->source != source || !assignment->active || assignment->parameter == -1) continue;
+        assignment->sourceValue = value;
+        setValue(assignment->record, assignment->parameter, assignment->target(value));
+    }
+}
+
+void N4Patch::driveAssignments(int source, bool driven) {
+    const TreeReader tree(tree_);
+    for (const auto& assignment : tree->assignments) {
+        if (assignment->source != source || assignment->parameter == -1 || assignment->driven == driven) continue;
+        PartRecord* const record = assignment->record;
+        if (driven) {
+            assignment->setValue = record && record->module ? record->module->getParameter(assignment->parameter)
+                                                            : getParameter(assignment->parameter);
+            assignment->driven = true;
+        } else {
+            assignment->driven = false;
+            setValue(record, assignment->parameter, assignment->setValue);
+        }
+    }
+}
+}  // namespace Zov::N4

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "engine/core/N4Voice.h"
+
+using namespace Zov::N4;
+
+namespace {
+
+struct Voice : N4Voice {
+    float memory[10001];  // larger than any common size would have been
+};
+
+struct Fading : N4Voices<Voice> {
+    using N4Voices::N4Voices;
+    void resetVoice(N4Voice* voice) override { voice->state = N4Voice::Stopped; }  // sounds on for a while
+};
+
+Voice* play(N4Voices<Voice>& user, int note, float score) {
+    Voice* const voice = user.allocateVoice();
+    if (voice) {
+        voice->note = note;
+        voice->score = score;
+    }
+    return voice;
+}
+
+std::vector<int> notes(N4Voices<Voice>& user) {
+    std::vector<int> all;
+    user.forEachVoice([&](Voice& voice) { all.push_back(voice.note); });
+    return all;
+}
+
+}  // namespace
+
+TEST(Voices, AnEmptyPoolTakesTheLeastImportantVoice) {
+    N4VoicePool pool;
+    N4Voices<Voice> first(&pool), second(&pool);
+    second.setPriority(2);
+    for (int note = 0; note < pool.size(); ++note) ASSERT_NE(play(first, note, static_cast<float>(note != 3)), nullptr);
+    const Voice* const voice = second.allocateVoice();
+    ASSERT_NE(voice, nullptr);
+    EXPECT_EQ(voice->priority, 2);
+    EXPECT_EQ(voice->state, N4Voice::KeyDown);
+    EXPECT_GT(voice->score, 999999);
+    EXPECT_EQ(pool.activeCount(), pool.size());
+    EXPECT_EQ(notes(first), (std::vector<int>{9, 8, 7, 6, 5, 4, 2, 1, 0}));
+    first.freeAllVoices();
+    EXPECT_EQ(pool.activeCount(), 1);
+}
+
+TEST(Voices, LimitsResetTheLowestScore) {
+    N4VoicePool pool;
+    Fading user(&pool);
+    user.setMaxVoices(2);
+    play(user, 0, 5);
+    play(user, 1, 4);
+    play(user, 2, 6);
+    EXPECT_EQ(notes(user), (std::vector<int>{2, 1, 0}));
+    user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
+    EXPECT_EQ(notes(user), (std::vector<int>{2, 0}));
+
+    user.setMaxVoices(0);
+    pool.setVoiceLimit(2);
+    play(user, 3, 7);
+    user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
+    EXPECT_EQ(notes(user), (std::vector<int>{3, 2}));
+    EXPECT_EQ(N4Voices<Voice>(nullptr).allocateVoice(), nullptr);
+}

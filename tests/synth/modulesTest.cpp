@@ -1,0 +1,198 @@
+// What every spectral module has to keep to.
+#include "synth/modules/module.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <complex>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "synth/Engine.h"
+#include "synth/fourier.h"
+
+namespace {
+
+using namespace Zov::Spectral;
+
+class Module : public testing::TestWithParam<const ModuleKind*> {
+protected:
+    const ModuleKind& kind = *GetParam();
+};
+
+std::shared_ptr<const WaveSpectrum> someWave() {
+    auto wave = std::make_shared<WaveSpectrum>();
+    wave->frames = 40;
+    for (int i = 0; i < wave->frames * WaveSpectrum::harmonics; ++i)
+        wave->levels.push_back(static_cast<std::uint8_t>(255 - (i * 7 + i / 256 * 13) % 256 / 2));
+    wave->measureGain();
+    return wave;
+}
+const WaveFiles files = {someWave(), someWave(), someWave()};
+
+TEST_P(Module, HasCaptionsThatFit) {
+    const bool hasControls = std::string(kind.name) != "Double Wave";  // its controls have a page of their own
+    EXPECT_EQ(kind.controls[0].type != nullptr, hasControls);
+    for (const ModuleControl& control : kind.controls) {
+        EXPECT_EQ(control.type != nullptr, std::string(control.label).size() >= 2) << control.label;
+        EXPECT_LE(std::string(control.label).size(), 9u) << control.label;
+        EXPECT_EQ(control.type != nullptr, *control.info != 0) << control.label;
+    }
+    EXPECT_LE(kind.memory, moduleMemory);
+}
+
+// The version for this processor does what the plain one does.
+TEST_P(Module, IsTheSameInVectors) {
+    if (!hasAvx2()) GTEST_SKIP() << "not on this processor";
+    std::vector<float> memories[2];
+    WaveReader waves[2];
+    const auto spectra = std::make_unique<Spectrum[]>(2);
+    for (int version = 0; version < 2; ++version) {
+        Spectrum& s = spectra[version];
+        memories[version].resize(moduleMemory);
+        waves[version].files = &files;
+        ModuleMoment moment;
+        moment.main = 0.63f;
+        for (int i = 0; i < 4; ++i) moment.adjust[i] = kind.controls[i + 1].initial;
+        moment.memory = memories[version].data();
+        moment.waves = &waves[version];
+        for (int tick = 0; tick < 40; ++tick) {
+            for (int i = 0; i < s.count; ++i) {
+                s.level[i] = 1 / static_cast<float>(i + 1);
+                s.left[i] = s.right[i] = 1;
+                s.ratio[i] = static_cast<float>(i + 1);
+            }
+            (version ? kind.shape.avx2 : kind.shape.plain)(moment, s);
+            moment.seconds += moment.tick;
+            moment.beat += 0.01;
+        }
+    }
+    for (int i = 0; i < spectra[0].count; ++i) {
+        EXPECT_NEAR(spectra[0].level[i], spectra[1].level[i], 1e-4f) << i;
+        EXPECT_NEAR(spectra[0].left[i], spectra[1].left[i], 1e-3f) << i;
+        EXPECT_NEAR(spectra[0].ratio[i], spectra[1].ratio[i], 1e-3f) << i;
+    }
+}
+
+const auto noiseBands = NoiseBands::forRate(44100);  // made once for all engines here
+
+// A note of 64 partials, which end at 4.2 kHz, while one control follows a course from 0 to 1. `main` is where the
+// first control stands otherwise.
+std::vector<float> play(const ModuleKind& kind, float main, int control, float (*course)(float)) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setWaves(std::make_unique<const WaveFiles>(files));
+    engine->setParameter(NumSine, 0.4f);
+    engine->setParameter(Env1Attack, 0.35f);
+    engine->setModule(0, &kind);
+    for (int i = 1; i < 5; ++i) engine->setParameter(slotParameter(0, i), kind.controls[i].initial);
+    engine->setParameter(slotParameter(0, Main), main);
+    engine->noteOn({36, 0.8f});
+    constexpr int block = 128, blocks = 250;
+    std::vector<float> left(block * blocks), right(left.size());
+    for (int i = 0; i < blocks; ++i) {
+        if (i == blocks * 2 / 3) engine->noteOff(36);
+        engine->setParameter(slotParameter(0, control), course(static_cast<float>(i) / (blocks - 1)));
+        engine->render(&left[i * block], &right[i * block], block, i * block / 22050.0, 1 / 22050.0);
+    }
+    return left;
+}
+
+float low(float) {
+    return 0;
+}
+float high(float) {
+    return 1;
+}
+float rising(float time) {
+    return time;
+}
+float jumping(float time) {
+    return std::round(3 * time) / 3;
+}
+
+// The loudest burst above 6 kHz, in dB.
+double loudestClick(const std::vector<float>& sound) {
+    constexpr int window = 1024;
+    std::vector<std::complex<float>> spectrum(window);
+    double loudest = 0;
+    for (std::size_t start = 0; start + window <= sound.size(); start += window / 2) {
+        for (int i = 0; i < window; ++i) {
+            const float hann = 0.5f - 0.5f * std::cos(6.2831853f * static_cast<float>(i) / window);
+            spectrum[i] = sound[start + i] * hann * hann;
+        }
+        transform(spectrum);
+        double power = 0;
+        for (int bin = 140; bin < window / 2; ++bin) power += std::norm(spectrum[bin]);
+        loudest = std::max(loudest, power * 8 / (double(window) * window));
+    }
+    return 10 * std::log10(loudest + 1e-20);
+}
+
+TEST_P(Module, ControlsMoveTheSoundWithoutClicks) {
+    for (int control = 0; control < 5; ++control) {
+        if (!kind.controls[control].type) continue;
+        SCOPED_TRACE(kind.controls[control].label);
+        bool matters = false;
+        for (const float main : {0.3f, 0.75f}) {
+            matters |= play(kind, main, control, low) != play(kind, main, control, high);
+            const std::vector<float> swept = play(kind, main, control, rising);
+            EXPECT_LT(loudestClick(swept), -70);
+            EXPECT_LT(loudestClick(play(kind, main, control, jumping)), -60);
+            for (const float sample : swept) ASSERT_LT(std::abs(sample), 3);
+        }
+        EXPECT_TRUE(matters);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Module, testing::ValuesIn(moduleKinds()), [](const auto& info) {
+    std::string name = info.param->name;
+    std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
+    return name;
+});
+
+TEST(Modules, AreThoseOfTheMenu) {
+    const char* names[] = {"Gain",
+                           "Odd/Even",
+                           "Sync",
+                           "Second Tone",
+                           "Octaver",
+                           "Organ I",
+                           "Organ II",
+                           "Discrete",
+                           "5 Sines",
+                           "Lowpass Filter",
+                           "Highpass Filter",
+                           "Bandpass Filter",
+                           "Comb Filter",
+                           "Band EQ",
+                           "Decay",
+                           "Linear Lowpass",
+                           "Moving Filter",
+                           "Brenn",
+                           "Detuned",
+                           "Modulator",
+                           "Phaser",
+                           "Stereo",
+                           "Pan",
+                           "Blur",
+                           "Phrase",
+                           "Random Drops",
+                           "Tail",
+                           "Repeater",
+                           "Adder",
+                           "Constant",
+                           "Enhancer",
+                           "Clip",
+                           "Threshhold",
+                           "Noise",
+                           "Discrete Adder",
+                           "Wave",
+                           "Double Wave"};
+    ASSERT_EQ(moduleKinds().size(), std::size(names));
+    for (std::size_t i = 0; i < std::size(names); ++i) EXPECT_STREQ(moduleKinds()[i]->name, names[i]);
+}
+
+}  // namespace
