@@ -203,10 +203,6 @@ float PartialBank::phase(int partial) const {
     return static_cast<float>(groups_[partial / lanes].phase[partial % lanes]) / oneTurn;
 }
 
-float PartialBank::phase(int partial) const {
-    return static_cast<float>(phase_[partial]) / oneTurn;
-}
-
 void PartialBank::setFrequencies(const Array& ratios, double fundamental) {
     work->setFrequencies(*this, ratios, fundamental);
 }
