@@ -13,10 +13,8 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while develo
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
-add_compile_options(-Wall -Wextra -ffp-contract=off -fvisibility=hidden)
-if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-    add_compile_options(-Werror)  # clang, for fuzzing, may warn of more
-endif()
+# Clang, which only builds fuzz targets, may warn of more.
+add_compile_options(-Wall -Wextra $<$<CXX_COMPILER_ID:GNU>:-Werror> -ffp-contract=off -fvisibility=hidden)
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)
@@ -25,8 +23,7 @@ if(SANITIZE)
 endif()
 
 # Paths are kept relative to the repository, so that all its work trees share what ccache holds.
-add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=
-    -ffile-prefix-map=${CMAKE_BINARY_DIR}=.)
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=)
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros
@@ -39,11 +36,11 @@ find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
 include(GoogleTest)
 
-# Qt's common headers, compiled once for all targets that use them.
+# The widgets' headers, compiled once for all targets that use them.
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
 add_library(qt_headers STATIC ${CMAKE_BINARY_DIR}/qt_headers.cpp)
 target_link_libraries(qt_headers PUBLIC Qt5::Widgets)
-target_precompile_headers(qt_headers PRIVATE <QApplication> <QMouseEvent> <QPainter>)
+target_precompile_headers(qt_headers PRIVATE <QtWidgets>)
 
 function(zelk_use_qt name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "testEngine.h"
+#include "tests/engine/core/testEngine.h"
 #include "tests/support/RealTimeGuard.h"
 
 using namespace Zov::N4;

@@ -1,4 +1,4 @@
-#include "testEngine.h"
+#include "tests/engine/core/testEngine.h"
 
 #include <gtest/gtest.h>
 
