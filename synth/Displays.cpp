@@ -67,10 +67,10 @@ void Displays::draw(const SpectrumShot& shot, int waveSlot) {
             return heightOf(loudestOf(levels, shot.count, partials), slotRange, slotHeight);
         };
         std::uint8_t before = height(shot.levels[0]);
-        slots[0][c] = {height(shot.sound), before};
+        columns[0][c] = {height(shot.sound), before};
         for (int slot = 0; slot < slotCount; ++slot) {
             const std::uint8_t after = height(shot.levels[slot + 1]);
-            if (slot != waveSlot) slots[slot + 1][c] = {after, std::min(after, before)};
+            if (slot != waveSlot) columns[slot + 1][c] = {after, std::min(after, before)};
             before = after;
         }
     }
@@ -85,12 +85,12 @@ void Displays::drawWave(int file, const WaveSpectrum* wave) {
 }
 
 void Displays::drawSlotWave(int slot, const WaveSpectrum* wave) {
-    drawStrips(slots[slot + 1], slotHeight, wave);
+    drawStrips(columns[slot + 1], slotHeight, wave);
 }
 
 void Displays::clearSpectra(int waveSlot) {
     for (int slot = 0; slot <= slotCount; ++slot)
-        if (slot != waveSlot + 1 || waveSlot < 0) slots[slot].fill({});
+        if (slot != waveSlot + 1 || waveSlot < 0) columns[slot].fill({});
     main.fill({});
 }
 

@@ -34,7 +34,7 @@ public:
     static constexpr int mainWidth = 769, mainHeight = 80;  // drawn at any height
     static constexpr int waveWidth = 182, waveHeight = 78;
 
-    std::array<std::array<DisplayColumn, slotWidth>, slotCount + 1> slots{};  // [0] the sound itself, [1 + slot]
+    std::array<std::array<DisplayColumn, slotWidth>, slotCount + 1> columns{};  // [0] the sound itself, [1 + slot]
     std::array<DisplayColumn, mainWidth> main{};
     std::array<std::array<DisplayColumn, waveWidth>, 2> waves{};  // the two files of Double Wave
 

@@ -125,7 +125,7 @@ void Zelk::setUserTarget(int parameter) {
 // Displays.
 
 Zelk::View Zelk::slotView(int slot) const {
-    View view{displays_.slots[slot + 1].data()};
+    View view{displays_.columns[slot + 1].data()};
     if (slot >= 0 && slot == slotOf("Wave") && wave(0))
         view.cursor = waveFrames_[0] / static_cast<float>(wave(0)->frames);
     return view;
