@@ -65,14 +65,19 @@ std::vector<int> findPeaks(const std::vector<float>& attacks, int reach) {
     return peaks;
 }
 
-// The frame where the attack around this block begins to be heard.
+// The frame where the attack in this block rises above what sounded before.
 int findOnset(const float* mono, int frames, int block, int blockFrames) {
+    const auto peakIn = [&](int first, int last) {
+        float peak = 0;
+        for (int i = std::max(first, 0) * blockFrames; i < std::min(last * blockFrames, frames); ++i)
+            peak = std::max(peak, std::abs(mono[i]));
+        return peak;
+    };
+    const float before = peakIn(block - 3, block - 1), peak = peakIn(block - 1, block + 2);
     const int start = std::max(block - 1, 0) * blockFrames, end = std::min((block + 2) * blockFrames, frames);
-    float peak = 0;
-    for (int i = start; i < end; ++i) peak = std::max(peak, std::abs(mono[i]));
-    int onset = start;
-    while (onset < end - 1 && std::abs(mono[onset]) < 0.1f * peak) ++onset;
-    return onset;
+    for (int i = start; i < end; ++i)
+        if (std::abs(mono[i]) > before + 0.1f * (peak - before)) return i;
+    return block * blockFrames;  // it sounds different, not louder
 }
 
 int findCrossing(const float* mono, int onset, int reach) {
