@@ -17,7 +17,6 @@ public:
     };
 
     explicit PitchAnalysis(const Sample& sample);
-    PitchAnalysis(const float* mono, int frames, float rate);
     explicit PitchAnalysis(std::vector<Entry> stored);  // see valid()
 
     // Whether stored entries fit a sample of this length and keep the promises above.

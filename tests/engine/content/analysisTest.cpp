@@ -52,7 +52,7 @@ TEST(BeatAnalysis, FindsSlicesAndTempoOfLoops) {
         for (const int hits : {1, 2, 4}) {
             SCOPED_TRACE(std::to_string(bpm) + " bpm, hits " + std::to_string(hits));
             const auto loop = makeLoop(bpm, 8, hits);
-            const BeatAnalysis beats(loop.data(), static_cast<int>(loop.size()), rate);
+            const BeatAnalysis beats(*makeSample(loop));
             ASSERT_EQ(beats.sliceCount(), 8 * hits);
             EXPECT_NEAR(beats.tempo, bpm, 0.01);
             for (int i = 0; i < beats.sliceCount(); ++i) {
@@ -69,33 +69,29 @@ TEST(BeatAnalysis, FindsSlicesAndTempoOfLoops) {
 
 TEST(BeatAnalysis, AnswersATempoAndASliceForAnything) {
     for (const int frames : {1, 100, 50000}) {
-        const auto silence = make(frames, [](int) { return 0; });
-        const BeatAnalysis beats(silence.data(), frames, rate);
+        const BeatAnalysis beats(*makeSample(make(frames, [](int) { return 0; })));
         EXPECT_EQ(beats.tempo, 120);
         ASSERT_EQ(beats.sliceCount(), 1);
         EXPECT_EQ(beats.slices[0].onset, 0);
         EXPECT_EQ(beats.slices[1].boundary, frames);
     }
-    const auto loop = makeLoop(98, 4, 1);
-    EXPECT_EQ(BeatAnalysis(loop.data(), static_cast<int>(loop.size()), rate, 66).tempo, 66) << "the file's own";
+    const auto loop = makeSample(makeLoop(98, 4, 1));
+    loop->tempo = 66;
+    EXPECT_EQ(BeatAnalysis(*loop).tempo, 66) << "the file's own";
 }
 
 TEST(BeatAnalysis, TurnsSlicesWhereTheyAreSymmetric) {
     // Played backwards from a crest a sine goes on as it was.
-    const auto sine = make(20000, [](int i) { return std::sin(turn * 200 * i); });
+    const auto sine = makeSample(make(20000, [](int i) { return std::sin(turn * 200 * i); }));
     int end = 15000;
-    const float tail = BeatAnalysis::findSliceStart(sine.data(), 20000, rate, 0, end, 44);
+    const float tail = BeatAnalysis::findSliceStart(*sine, 0, end, 44);
     EXPECT_LT(end, 15000);
     EXPECT_NEAR(std::abs(std::sin(turn * 200 * (end - 22 - 0.5))), 1, 0.001);
     EXPECT_FLOAT_EQ(tail, 0.35f);
-    const auto sample = makeSample(sine);
-    int sampleEnd = 15000;
-    EXPECT_FLOAT_EQ(BeatAnalysis::findSliceStart(*sample, 0, sampleEnd, 44), tail);
-    EXPECT_EQ(sampleEnd, end);
 
     for (const auto& [start, last] : {std::pair(100, 200), {-1, 5000}, {0, 20001}, {5000, 100}}) {
         int unchanged = last;
-        EXPECT_EQ(BeatAnalysis::findSliceStart(sine.data(), 20000, rate, start, unchanged, 44), 0);
+        EXPECT_EQ(BeatAnalysis::findSliceStart(*sine, start, unchanged, 44), 0);
         EXPECT_EQ(unchanged, last);
     }
 }
@@ -103,12 +99,12 @@ TEST(BeatAnalysis, TurnsSlicesWhereTheyAreSymmetric) {
 TEST(PitchAnalysis, FollowsTones) {
     for (const double hz : {55.0, 110.0, 220.0, 440.0, 880.0})
         for (const int harmonics : {1, 8}) {
-            const auto sound = make(30000, [&](int i) {
+            const auto sound = makeSample(make(30000, [&](int i) {
                 double sum = 0;
                 for (int n = 1; n <= harmonics; ++n) sum += std::sin(turn * hz * n * i) / n;
                 return 0.3 * sum;
-            });
-            const PitchAnalysis pitch(sound.data(), 30000, rate);
+            }));
+            const PitchAnalysis pitch(*sound);
             for (int frame = 2000; frame < 28000; frame += 1500)
                 ASSERT_NEAR(pitch.pitchAt(frame) / (rate / hz), 1, hz < 100 ? 0.012 : 0.005)
                     << hz << " Hz, " << harmonics << " harmonics, frame " << frame;
@@ -129,8 +125,7 @@ TEST(PitchAnalysis, KeepsPeriodsUsable) {
     for (const auto& [name, sound] : sounds)
         for (const int frames : {1, 255, 256, 20000}) {
             SCOPED_TRACE(std::string(name) + ", frames " + std::to_string(frames));
-            const auto values = make(frames, sound);
-            const PitchAnalysis pitch(values.data(), frames, rate);
+            const PitchAnalysis pitch(*makeSample(make(frames, sound)));
             EXPECT_TRUE(PitchAnalysis::valid(pitch.entries(), frames, rate));
             EXPECT_GT(pitch.pitchAt(frames), 0);
             EXPECT_EQ(pitch.pitchAt(-1), 0);
