@@ -51,7 +51,7 @@ PitchAnalysis::PitchAnalysis(const Sample& sample) : Metadata(tag) {
         const float found = correlator.evaluate(signal.data() + start, lags, confidence) * step;
         const bool voiced = confidence > 0.5f;
         if (voiced) period = std::clamp(found, rate / highest, rate / lowest);
-        entries_[i] = {period, voiced ? confidence : confidence - 1};
+        entries_[i] = {period, voiced ? confidence : -std::max(confidence, 1e-6f)};
     }
     entries_.push_back(entries_.back());
 }
@@ -70,7 +70,7 @@ bool PitchAnalysis::valid(std::span<const Entry> entries, int frames, float rate
 
 float PitchAnalysis::pitchAt(double frame) const {
     const double position = frame / entryFrames;
-    if (!(position >= 0 && position < static_cast<double>(entries_.size() - 1))) return 0;
+    if (!(position >= 0 && position < static_cast<double>(entries_.size() - 1))) return entries_[0].period;
     const Entry* entry = &entries_[static_cast<std::size_t>(position)];
     if (entry->confidence < 0) return entry->period;
     const auto share = static_cast<float>(position - std::floor(position));

@@ -128,8 +128,8 @@ TEST(PitchAnalysis, KeepsPeriodsUsable) {
             const PitchAnalysis pitch(*makeSample(make(frames, sound)));
             EXPECT_TRUE(PitchAnalysis::valid(pitch.entries(), frames, rate));
             EXPECT_GT(pitch.pitchAt(frames), 0);
-            EXPECT_EQ(pitch.pitchAt(-1), 0);
-            EXPECT_EQ(pitch.pitchAt(frames + 256.0), 0);
+            EXPECT_GT(pitch.pitchAt(-1), 0);
+            EXPECT_GT(pitch.pitchAt(frames + 256.0), 0);
             if (std::string_view(name) == "silence" || std::string_view(name) == "noise") {
                 for (const auto& entry : pitch.entries()) EXPECT_LT(entry.confidence, 0);
             }

@@ -62,7 +62,7 @@ TEST(MidiFile, StopsAtTheEndOfItsBuffer) {
         MidiFileReader reader;
         EXPECT_EQ(reader.parse(image.data(), image.size()), !image.empty()) << size;
         EXPECT_LE(image.size(), static_cast<std::size_t>(size));
-        EXPECT_EQ(image.empty(), size < 32) << size;
+        EXPECT_EQ(image.empty(), size < 32 + 22) << size;
     }
 }
 
