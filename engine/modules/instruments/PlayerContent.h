@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/core/FileRecord.h"
+#include "engine/core/N4PatchContext.h"
 #include "framework/kxDSP.h"
 
 namespace Zov::N4 {
@@ -19,7 +20,7 @@ struct PlayerContent {
 
     // Answers `N4ls` and `N4ms`; the caller frees the record.
     const void* fileRecord(int key, int& length) const {
-        const std::string& file = key == fourCharCode("N4ms") ? missing : path;
+        const std::string& file = key == PatchKey::MissingFiles ? missing : path;
         length = file.empty() ? 0 : sizeof(FileRecord);
         if (file.empty()) return nullptr;
         auto* record = new FileRecord;

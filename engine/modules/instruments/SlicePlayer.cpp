@@ -213,7 +213,7 @@ bool SlicePlayer::setText(const std::string& text) {
     return list && install(readSlices(*list, text));
 }
 
-bool SlicePlayer::replaceFile(const FileMove& move, bool remove) {
+bool SlicePlayer::replaceFile(const FileChange& move, bool remove) {
     const std::string old = move.oldPath ? move.oldPath : "";
     const std::string next = move.newPath && !remove ? move.newPath : "";
     if (old.empty()) return false;
@@ -319,9 +319,9 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
             if (!numbers(places)) return false;
             if (hasSlices) install(cropSlices(*list, places[0], places[1]));
             return true;
-        case fourCharCode("N4sr"):
-        case fourCharCode("N4sd"):
-            return bytes && replaceFile(*static_cast<const FileMove*>(bytes), key == fourCharCode("N4sd"));
+        case PatchKey::FileReplaced:
+        case PatchKey::FileRemoved:
+            return bytes && replaceFile(*static_cast<const FileChange*>(bytes), key == PatchKey::FileRemoved);
         default: return false;
     }
 }
@@ -349,8 +349,8 @@ const void* SlicePlayer::getData(int key, int& length) {
         case 44:
         case fourCharCode("slvw"): return answer(view_);
         case fourCharCode("keyr"): return answer(keyCount_ = view_.count);
-        case fourCharCode("N4ls"):
-        case fourCharCode("N4ms"): return file_.fileRecord(key, length);
+        case PatchKey::LoadedFiles:
+        case PatchKey::MissingFiles: return file_.fileRecord(key, length);
         case fourCharCode("CADi"): {
             static constexpr std::int32_t info[] = {3, 3, 1, 14, 2};
             return answer(info);

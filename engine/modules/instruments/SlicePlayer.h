@@ -87,7 +87,7 @@ private:
     bool load(const std::string& path);
     void unload();
     bool install(std::unique_ptr<SliceList> list);  // false for none
-    bool replaceFile(const FileMove& move, bool remove);
+    bool replaceFile(const FileChange& move, bool remove);
     void tellPatch(int key, const void* bytes, int length);
     bool setText(const std::string& text);
     bool setTempo();

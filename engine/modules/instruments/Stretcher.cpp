@@ -267,7 +267,7 @@ void Stretcher::applyView() {
     settings_.loopEnd = view_.loopEnd;
 }
 
-bool Stretcher::replaceFile(const FileMove& move) {
+bool Stretcher::replaceFile(const FileChange& move) {
     const std::string old = move.oldPath ? move.oldPath : "", next = move.newPath ? move.newPath : "";
     if (old.empty() || (old != file_.path && old != file_.missing)) return false;
     const View before = view_;
@@ -337,8 +337,8 @@ bool Stretcher::setData(int key, const void* bytes, int length) {
             view_.editor1 = 0;
             view_.editor2 = 1;
             return true;
-        case fourCharCode("N4sr"):
-        case fourCharCode("N4sd"): return bytes && replaceFile(*static_cast<const FileMove*>(bytes));
+        case PatchKey::FileReplaced:
+        case PatchKey::FileRemoved: return bytes && replaceFile(*static_cast<const FileChange*>(bytes));
         default: return false;
     }
 }
@@ -367,8 +367,8 @@ const void* Stretcher::getData(int key, int& length) {
                 return &content->sample->analysis<WaveformOverview>();
             }
             return nullptr;
-        case fourCharCode("N4ls"):
-        case fourCharCode("N4ms"): return file_.fileRecord(key, length);
+        case PatchKey::LoadedFiles:
+        case PatchKey::MissingFiles: return file_.fileRecord(key, length);
         case fourCharCode("CADi"): {
             static constexpr std::int32_t info[] = {3, 2, 1, 1, 0};
             return answer(info);

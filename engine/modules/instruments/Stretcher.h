@@ -94,7 +94,7 @@ private:
     bool load(const std::string& path);
     void unload();
     void analyse(StretchContent& content, bool pitchToo);
-    bool replaceFile(const FileMove& move);
+    bool replaceFile(const FileChange& move);
     void applyView();
     void updatePitch();
     void updateSpeed();

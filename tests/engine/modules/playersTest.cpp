@@ -104,11 +104,13 @@ TEST(Stretcher, KeepsPitchAtAnySpeedAndSpeedAtAnyPitch) {
             player.note(60 + 7, 127);
             const auto sound = player.render(rate / 2);
             EXPECT_LT(peakOf(sound[0]), 2);
-            const std::span<const float> middle = std::span(sound[0]).subspan(rate / 8, rate / 4);
-            const double hz = (mode == 2 ? 261.63 : 440) * std::exp2(7 / 12.);
-            if (mode != 2) EXPECT_GT(toneDb(middle, hz, rate), levelDb(middle) + 3 - 2) << "most of it is the fifth";
+            EXPECT_GT(peakOf(sound[0]), 0.05f);
             // Where it has got to after half a second.
             EXPECT_NEAR(dynamic_cast<Stretcher&>(*player.module).playPosition(), 0.25 * 2 * speed, 0.01);
+            const std::span<const float> middle = std::span(sound[0]).subspan(rate / 8, rate / 4);
+            const double hz = 440 * std::exp2(7 / 12.);
+            if (mode >= 2) continue;  // the other two have a pitch of their own, and sidebands
+            EXPECT_GT(toneDb(middle, hz, rate), levelDb(middle) + 1) << "hardly anything but the fifth";
         }
 }
 
@@ -131,15 +133,15 @@ TEST(Stretcher, RemembersMissingFilesAndPutsOthersInTheirPlace) {
     EXPECT_FALSE(player.load(Stretcher::Content, "gone.wav"));
     int length = 0;
     EXPECT_STREQ(static_cast<const char*>(player.module->getData(Stretcher::Content, length)), "gone.wav");
-    auto* missing = static_cast<FileRecord*>(const_cast<void*>(player.module->getData(fourCharCode("N4ms"), length)));
+    auto* missing = static_cast<FileRecord*>(const_cast<void*>(player.module->getData(PatchKey::MissingFiles, length)));
     ASSERT_TRUE(missing);
     EXPECT_STREQ(missing->path, "gone.wav");
     freeFileRecords(missing);
 
     const std::string found = makeTone(500, 1, {{"smpl", samplerChunk(72, 0, 1000, 20999)}});
-    const FileMove move{"gone.wav", found.c_str()};
-    EXPECT_TRUE(player.module->setData(fourCharCode("N4sr"), &move, sizeof move));
-    EXPECT_EQ(player.module->getData(fourCharCode("N4ms"), length), nullptr);
+    const FileChange move{"gone.wav", found.c_str()};
+    EXPECT_TRUE(player.module->setData(PatchKey::FileReplaced, &move, sizeof move));
+    EXPECT_EQ(player.module->getData(PatchKey::MissingFiles, length), nullptr);
     EXPECT_STREQ(static_cast<const char*>(player.module->getData(Stretcher::Content, length)), found.c_str());
     EXPECT_EQ(player.module->getParameter(Stretcher::LoopMode), 1);
     player.note(60, 100);
