@@ -27,6 +27,10 @@ void ChildPainter::requestRedraw() {
     redrawChildren();
 }
 
+void ChildPainter::followGeometry(const QEvent& event) {
+    if (event.type() == QEvent::Move || event.type() == QEvent::Resize) requestRedraw();
+}
+
 void ChildPainter::redrawChildren() {
     redrawInside(widget());
 }

@@ -9,29 +9,22 @@
 #include "kxQtGUI/RepaintScheduler.h"
 
 // Declares a layer's property and slot in a widget with a ChildPainter; both take the layer's text.
-#define LAYER_PROPERTY(number, name, setter)        \
+#define LAYER_PROPERTY(layer, name, setter)         \
     Q_PROPERTY(QString name READ name WRITE setter) \
 public:                                             \
-    QString name() {                                \
-        return layer(number).toString();            \
-    }                                               \
-    Q_SLOT void setter(QString s) {                 \
-        layer(number).parse(s);                     \
-    }
+    QString name() { return (layer).toString(); }   \
+    Q_SLOT void setter(QString s) { (layer).parse(s); }
 
-#define LAYER_PROPERTIES_2_TO_8                          \
-    LAYER_PROPERTY(2, render2Data, setRender2DataString) \
-    LAYER_PROPERTY(3, render3Data, setRender3DataString) \
-    LAYER_PROPERTY(4, render4Data, setRender4DataString) \
-    LAYER_PROPERTY(5, render5Data, setRender5DataString) \
-    LAYER_PROPERTY(6, render6Data, setRender6DataString) \
-    LAYER_PROPERTY(7, render7Data, setRender7DataString) \
-    LAYER_PROPERTY(8, render8Data, setRender8DataString)
+#define LAYER_PROPERTIES_2_TO_8                                 \
+    LAYER_PROPERTY(layer(2), render2Data, setRender2DataString) \
+    LAYER_PROPERTY(layer(3), render3Data, setRender3DataString) \
+    LAYER_PROPERTY(layer(4), render4Data, setRender4DataString) \
+    LAYER_PROPERTY(layer(5), render5Data, setRender5DataString) \
+    LAYER_PROPERTY(layer(6), render6Data, setRender6DataString) \
+    LAYER_PROPERTY(layer(7), render7Data, setRender7DataString) \
+    LAYER_PROPERTY(layer(8), render8Data, setRender8DataString)
 
-class QChildEvent;
-class QMoveEvent;
 class QPaintEvent;
-class QResizeEvent;
 
 // Every skinned widget carries one as a base. It keeps one image of the widget's complete appearance and serves paint
 // events from it; a change marks the widget and everything skinned inside it, and the next paint renders them anew,
@@ -69,10 +62,7 @@ protected:
     virtual bool textAppearanceChanged();
     virtual bool isTransparent() { return false; }  // looked through when a widget inside looks for its background
     virtual void paint(QPaintEvent* event);
-    // Whether the widget's own handler runs too.
-    virtual bool childEventHook(QChildEvent*) { return true; }
-    virtual bool moveEventHook(QMoveEvent*) { return true; }
-    virtual bool resizeEventHook(QResizeEvent*) { return true; }
+    void followGeometry(const QEvent& event);  // for the widget's event(): redraws it when moved or resized
 
     void paintBackground(QPainter& painter, const QRect& area);
     // The layers from 8 to `last`, except those whose bit (1 for layer 1, 2 for layer 2, 4, ...) is in `hidden`.

@@ -55,7 +55,7 @@ Dispatcher* findDispatcher(QWidget* widget) {
     return nullptr;
 }
 
-bool bindToTarget(QWidget* widget, QEvent& event) {
+bool bindToTarget(QWidget* widget, QEvent& event, kxDSPProxy* proxy, int* parameterIndex) {
     if (event.type() != QEvent::DynamicPropertyChange ||
         static_cast<QDynamicPropertyChangeEvent&>(event).propertyName() != "target")
         return false;
@@ -63,7 +63,8 @@ bool bindToTarget(QWidget* widget, QEvent& event) {
     if (!dispatcher) return false;
     event.accept();
     dispatcher->disconnectObject(widget);
-    return dispatcher->connectTarget(widget, widget->property("target").toString().toStdString());
+    return dispatcher->connectTarget(widget, widget->property("target").toString().toStdString(), proxy,
+                                     parameterIndex);
 }
 
 Dispatcher::Dispatcher(zov::Node* root) : root_(root) {}

@@ -36,10 +36,8 @@ public:
 
     // Whether the last part of the text bound a parameter or a data item. The proxy, when given, is pointed at the
     // bound parameter's node.
-    virtual bool connectTarget(QObject* widget, const std::string& target, kxDSPProxy* proxy, int* parameterIndex);
-    bool connectTarget(QObject* widget, const std::string& target) {
-        return connectTarget(widget, target, nullptr, nullptr);
-    }
+    virtual bool connectTarget(QObject* widget, const std::string& target, kxDSPProxy* proxy = nullptr,
+                               int* parameterIndex = nullptr);
 
     virtual void setAutomationState(zovPlugin::IDSPInterface* dsp, int parameterIndex, int state);
     virtual void pushAllValues();
@@ -104,5 +102,6 @@ private:
 // The one that stands in the property "dispatcher" of the widget or of the nearest ancestor that has one.
 Dispatcher* findDispatcher(QWidget* widget);
 
-// For a widget's event(): binds it anew when its target has changed. Whether it is bound now.
-bool bindToTarget(QWidget* widget, QEvent& event);
+// For a widget's event(): binds it anew when its target has changed. Whether it is bound now. Proxy and index as in
+// connectTarget().
+bool bindToTarget(QWidget* widget, QEvent& event, kxDSPProxy* proxy = nullptr, int* parameterIndex = nullptr);

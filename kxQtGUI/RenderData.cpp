@@ -303,11 +303,17 @@ kxPixmap RenderData::layerImage(const kxPixmap& frame, int width, int height) co
                               : kxPixmap::gradientTinted(image, colorTL, colorBR, gradientAngle, colorIntensity);
 }
 
+kxPixmap RenderData::placedImage(const kxPixmap& frame, QPoint& position) const {
+    const QSize area = ownerSize();
+    kxPixmap image = layerImage(frame, area.width(), area.height());
+    position += alignedOffset(image.size(), area, pixmapAlignment);
+    return image;
+}
+
 void RenderData::draw(QPainter& painter, const kxPixmap& frame, QPoint position) const {
     if (drawIntensity <= 0) return;
-    const QSize area = ownerSize();
-    const kxPixmap image = layerImage(frame, area.width(), area.height());
-    compose(painter, image, position + alignedOffset(image.size(), area, pixmapAlignment));
+    const kxPixmap image = placedImage(frame, position);
+    compose(painter, image, position);
 }
 
 void RenderData::compose(QPainter& painter, kxPixmap image, QPoint position) const {
@@ -320,15 +326,7 @@ void RenderData::compose(QPainter& painter, kxPixmap image, QPoint position) con
     painter.drawImage(position, image);
 }
 
-kxPixmap RenderData::layerImageWithText(const kxPixmap& frame, const QString& shownText, QPoint& offset) const {
-    const QSize area = ownerSize();
-    kxPixmap image = layerImage(frame, area.width(), area.height());
-    offset += alignedOffset(image.size(), area, pixmapAlignment);
-    addText(image, shownText, offset);
-    return image;
-}
-
-void RenderData::addText(kxPixmap& image, const QString& shownText, QPoint& offset) const {
+void RenderData::addText(kxPixmap& image, const QString& shownText, QPoint& position) const {
     const QSize area = ownerSize();
     if (shownText.isEmpty() || area.isEmpty()) return;
     QImage letters(area, QImage::Format_ARGB32_Premultiplied);
@@ -349,9 +347,9 @@ void RenderData::addText(kxPixmap& image, const QString& shownText, QPoint& offs
     if (image.width() < area.width() || image.height() < area.height()) {
         QImage whole(area, QImage::Format_ARGB32_Premultiplied);
         whole.fill(0);
-        QPainter(&whole).drawImage(offset, image);
+        QPainter(&whole).drawImage(position, image);
         image = whole;
-        offset = {};
+        position = {};
     }
     QPainter(&image).drawImage(0, 0, letters);
 }

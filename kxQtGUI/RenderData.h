@@ -72,12 +72,11 @@ public:
     const kxPixmap& prerendered() const { return prerendered_; }
 
     kxPixmap layerImage(const kxPixmap& frame, int width, int height) const;  // stretched and tinted
-    void draw(QPainter& painter, const kxPixmap& frame, QPoint position) const;
-    void compose(QPainter& painter, kxPixmap image, QPoint position) const;  // shadow, draw mode and intensity
-
-    // The image with a text drawn into it; `offset` grows by the placement in the widget.
-    kxPixmap layerImageWithText(const kxPixmap& frame, const QString& shownText, QPoint& offset) const;
-    void addText(kxPixmap& image, const QString& shownText, QPoint& offset) const;
+    // The same for the widget's size; `position` moves by the layer's alignment in the widget.
+    kxPixmap placedImage(const kxPixmap& frame, QPoint& position) const;
+    void addText(kxPixmap& image, const QString& shownText, QPoint& position) const;
+    void compose(QPainter& painter, kxPixmap image, QPoint position) const;  // with shadow, draw mode and intensity
+    void draw(QPainter& painter, const kxPixmap& frame, QPoint position) const;  // all of it, without a text
 
 protected:
     bool readItem(const QString& key, const QString& type, QTextStream& value) override;

@@ -40,10 +40,6 @@ bool kxFrame::event(QEvent* event) {
     return bindToTarget(this, *event) || QWidget::event(event);
 }
 
-void kxFrame::childEvent(QChildEvent* event) {
-    if (childEventHook(event)) QWidget::childEvent(event);
-}
-
 void kxFrame::mousePressEvent(QMouseEvent* event) {
     QWidget::mousePressEvent(event);
     if (event->button() != Qt::LeftButton) return;
@@ -57,16 +53,6 @@ void kxFrame::enterEvent(QEvent*) {
 
 void kxFrame::leaveEvent(QEvent*) {
     emit leftFrame();
-}
-
-void kxFrame::moveEvent(QMoveEvent* event) {
-    if (moveEventHook(event)) QWidget::moveEvent(event);
-    requestRedraw();
-}
-
-void kxFrame::resizeEvent(QResizeEvent* event) {
-    if (resizeEventHook(event)) QWidget::resizeEvent(event);
-    requestRedraw();
 }
 
 void kxFrame::contextMenuEvent(QContextMenuEvent* event) {

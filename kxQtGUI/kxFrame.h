@@ -12,7 +12,7 @@ class kxFrame : public QWidget, public ChildPainter, public ValueStringRequester
     Q_PROPERTY(int position READ position WRITE setPosition)
     Q_PROPERTY(int automation READ automation WRITE setAutomation)
     Q_PROPERTY(int automationLayer READ automationLayer WRITE setAutomationLayer)
-    LAYER_PROPERTY(1, renderData, setRenderDataString)
+    LAYER_PROPERTY(layer(1), renderData, setRenderDataString)
     LAYER_PROPERTIES_2_TO_8
 public:
     explicit kxFrame(QWidget* parent = nullptr, const char* name = nullptr);
@@ -44,13 +44,10 @@ public slots:
 
 protected:
     bool event(QEvent* event) override;
-    void childEvent(QChildEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void enterEvent(QEvent* event) override;
     void leaveEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override { paint(event); }
-    void moveEvent(QMoveEvent* event) override;
-    void resizeEvent(QResizeEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
 
     void renderLayers(QPainter& painter) override { paintLayers(painter, position_); }
