@@ -12,8 +12,12 @@
 #define LAYER_PROPERTY(layer, name, setter)         \
     Q_PROPERTY(QString name READ name WRITE setter) \
 public:                                             \
-    QString name() { return (layer).toString(); }   \
-    Q_SLOT void setter(QString s) { (layer).parse(s); }
+    QString name() {                                \
+        return (layer).toString();                  \
+    }                                               \
+    Q_SLOT void setter(QString s) {                 \
+        (layer).parse(s);                           \
+    }
 
 #define LAYER_PROPERTIES_2_TO_8                                 \
     LAYER_PROPERTY(layer(2), render2Data, setRender2DataString) \

@@ -14,8 +14,8 @@ std::vector<ChildPainterButton*> ChildPainterButton::overlapping() const {
     if (const QWidget* parent = widget()->parentWidget())
         for (QObject* child : parent->children())
             if (auto* button = dynamic_cast<ChildPainterButton*>(child))
-                if (button == this || (button->widget()->isVisible() &&
-                                       button->widget()->geometry().intersects(widget()->geometry())))
+                if (button == this ||
+                    (button->widget()->isVisible() && button->widget()->geometry().intersects(widget()->geometry())))
                     buttons.push_back(button);
     return buttons;
 }
@@ -74,7 +74,9 @@ void ChildPainterButton::paintSteadyState(QPainter& painter, bool on) {
     const bool enabled = widget()->isEnabled();
     RenderData& special = enabled ? onLayer : disabledLayer;
     if (enabled && !on)
-        paintFrame(painter, isLayer(triStateLayer_) && triStateLayer_ > 1 && triState_ == 1 ? layer(triStateLayer_) : layer(1), 0);
+        paintFrame(painter,
+                   isLayer(triStateLayer_) && triStateLayer_ > 1 && triState_ == 1 ? layer(triStateLayer_) : layer(1),
+                   0);
     else if (has(special))
         paintFrame(painter, special, 0);
     else

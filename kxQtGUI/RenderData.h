@@ -75,7 +75,7 @@ public:
     // The same for the widget's size; `position` moves by the layer's alignment in the widget.
     kxPixmap placedImage(const kxPixmap& frame, QPoint& position) const;
     void addText(kxPixmap& image, const QString& shownText, QPoint& position) const;
-    void compose(QPainter& painter, kxPixmap image, QPoint position) const;  // with shadow, draw mode and intensity
+    void compose(QPainter& painter, kxPixmap image, QPoint position) const;      // with shadow, draw mode and intensity
     void draw(QPainter& painter, const kxPixmap& frame, QPoint position) const;  // all of it, without a text
 
 protected:

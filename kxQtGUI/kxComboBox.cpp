@@ -61,7 +61,8 @@ void kxComboBox::paint(QPaintEvent* event) {
     ChildPainter::paint(event);
     QPainter painter(this);
     const RenderData &shown = mainLayer(), &bottom = layer(layerCount);
-    paintText(painter, shown, shown.text.isEmpty() ? currentText() : QString(shown.text).replace("%s", currentText()), 0);
+    paintText(painter, shown, shown.text.isEmpty() ? currentText() : QString(shown.text).replace("%s", currentText()),
+              0);
     if (bottom.prerender && !bottom.prerendered().isNull())
         painter.drawImage(0, 0, bottom.prerendered());
     else
@@ -113,7 +114,9 @@ void kxComboBox::mousePressEvent(QMouseEvent* event) {
         QComboBox::mousePressEvent(event);
 }
 
-void kxComboBox::contextMenuEvent(QContextMenuEvent* event) { emit contextMenuRequested(mapToGlobal(event->pos())); }
+void kxComboBox::contextMenuEvent(QContextMenuEvent* event) {
+    emit contextMenuRequested(mapToGlobal(event->pos()));
+}
 
 void kxComboBox::focusInEvent(QFocusEvent* event) {
     QComboBox::focusInEvent(event);

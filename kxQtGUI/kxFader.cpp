@@ -17,7 +17,8 @@ void kxMeter::setValue(double value) {
 }
 
 QRect kxMeter::area(int start, int length, int acrossStart, int acrossLength) const {
-    return horizontal_ ? QRect(start, acrossStart, length, acrossLength) : QRect(acrossStart, start, acrossLength, length);
+    return horizontal_ ? QRect(start, acrossStart, length, acrossLength)
+                       : QRect(acrossStart, start, acrossLength, length);
 }
 
 double kxMeter::valueAtPoint(QPoint point) const {
@@ -131,7 +132,8 @@ void kxMeter::renderHandle(QPainter& painter) {
     painter.save();
     switch (faderMode_) {
         case MoveFader:
-            target = area(position + offset - (length - 1) / 2, length, acrossMiddle + acrossOffset - (width - 1) / 2, width);
+            target = area(position + offset - (length - 1) / 2, length, acrossMiddle + acrossOffset - (width - 1) / 2,
+                          width);
             break;
         case ResizeFader: {
             const int start = inverted() ? position : begin + offset;
@@ -141,7 +143,8 @@ void kxMeter::renderHandle(QPainter& painter) {
         }
         case ClipFader:
             target = area(begin, travel(), acrossMiddle - width / 2, width);
-            painter.setClipRect(inverted() ? area(position, along(size()) - position, 0, 1 << 14) : area(0, position, 0, 1 << 14));
+            painter.setClipRect(inverted() ? area(position, along(size()) - position, 0, 1 << 14)
+                                           : area(0, position, 0, 1 << 14));
             break;
         default:
             target = area(begin + offset, travel(), acrossMiddle + acrossOffset - width / 2, width);
@@ -158,7 +161,8 @@ void kxMeter::renderOffsetMarker(QPainter& painter) {
     if (shown.drawIntensity <= 0 || !shown.hasContent()) return;
     const kxPixmap frame = shown.getFrame(0), image = shown.layerImage(frame, frame.width(), frame.height());
     const double modulated = std::clamp(value_ + valueOffset(), 0.0, 1.0);
-    const int position = std::min(positionOf(inverted() ? 1 - modulated : modulated), along(size()) - along(image.size()));
+    const int position =
+        std::min(positionOf(inverted() ? 1 - modulated : modulated), along(size()) - along(image.size()));
     const QPoint centre = horizontal_ ? QPoint(position, height() / 2) : QPoint(width() / 2, position);
     painter.save();
     painter.setOpacity(shown.drawIntensity / 255.0);

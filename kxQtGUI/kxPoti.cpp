@@ -12,9 +12,13 @@ namespace {
 
 constexpr double pi = std::numbers::pi;
 
-int normalised(int angle) { return angle >= 0 ? angle % 360 : 360 - -angle % 360; }
+int normalised(int angle) {
+    return angle >= 0 ? angle % 360 : 360 - -angle % 360;
+}
 
-double radians(int degrees) { return degrees * pi / 180; }
+double radians(int degrees) {
+    return degrees * pi / 180;
+}
 
 }  // namespace
 
@@ -24,9 +28,13 @@ kxPoti::kxPoti(QWidget* parent) : kxValueFrame(parent) {
     setFocusPolicy(static_cast<Qt::FocusPolicy>(4));  // by the wheel alone
 }
 
-void kxPoti::setMinAngle(int angle) { change(minAngle_, normalised(angle)); }
+void kxPoti::setMinAngle(int angle) {
+    change(minAngle_, normalised(angle));
+}
 
-void kxPoti::setMaxAngle(int angle) { change(maxAngle_, normalised(angle)); }
+void kxPoti::setMaxAngle(int angle) {
+    change(maxAngle_, normalised(angle));
+}
 
 void kxPoti::setValue(double value) {
     if (std::isnan(value)) return;

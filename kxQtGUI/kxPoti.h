@@ -70,10 +70,10 @@ protected:
     virtual void reportValueStep(double step) { emit valueChangedBy(0, step); }
 
 private:
-    double angleAtPoint(QPoint point) const;     // radians
-    double angleForValue(double value) const;    // radians
-    QPointF directionOf(double value) const;     // on screen, of length 1
-    double valueAtAngle(double angle) const;     // in the gap the nearer end
+    double angleAtPoint(QPoint point) const;   // radians
+    double angleForValue(double value) const;  // radians
+    QPointF directionOf(double value) const;   // on screen, of length 1
+    double valueAtAngle(double angle) const;   // in the gap the nearer end
     void startDrag(QPoint point);
     void dragTurning(const QMouseEvent& event);
     void dragLinear(const QMouseEvent& event);

@@ -4,13 +4,21 @@
 #include <algorithm>
 #include <cstdlib>
 
-void kxValueFrame::setZeroValue(double val) { change(zeroValue_, std::clamp(val, 0.0, 1.0)); }
+void kxValueFrame::setZeroValue(double val) {
+    change(zeroValue_, std::clamp(val, 0.0, 1.0));
+}
 
-void kxValueFrame::setDefaultValue(double val) { defaultValue_ = std::clamp(val, 0.0, 1.0); }
+void kxValueFrame::setDefaultValue(double val) {
+    defaultValue_ = std::clamp(val, 0.0, 1.0);
+}
 
-void kxValueFrame::setValueOffset(double off) { change(valueOffset_, std::clamp(off, -1.0, 1.0)); }
+void kxValueFrame::setValueOffset(double off) {
+    change(valueOffset_, std::clamp(off, -1.0, 1.0));
+}
 
-void kxValueFrame::setMinWidth(double width) { change(minWidth_, std::clamp(width, 0.0, 1.0)); }
+void kxValueFrame::setMinWidth(double width) {
+    change(minWidth_, std::clamp(width, 0.0, 1.0));
+}
 
 void kxValueFrame::setMorphLength(double length) {
     if (showMorph_)
@@ -26,7 +34,9 @@ void kxValueFrame::contextMenuEvent(QContextMenuEvent* event) {
     if (alive) kxFrame::contextMenuEvent(event);
 }
 
-void kxValueFrame::hideEvent(QHideEvent*) { endGesture(); }
+void kxValueFrame::hideEvent(QHideEvent*) {
+    endGesture();
+}
 
 void kxValueFrame::beginGesture() {
     if (gesture_) return;

@@ -61,8 +61,10 @@ public slots:
     void setOffsetCoronaType(OffsetCoronaType type) { change(offsetCoronaType_, type); }
     void setShowMorph(bool on) { change(showMorph_, on); }
     void setMorphLength(double length);
-    void setMorphEnableLayer(int layer) { change(morphEnableLayer_, layer); }    // shows the morph range
-    void setMorphDisableLayer(int layer) { change(morphDisableLayer_, layer); }  // shows the value without a morph range
+    void setMorphEnableLayer(int layer) { change(morphEnableLayer_, layer); }  // shows the morph range
+    void setMorphDisableLayer(int layer) {
+        change(morphDisableLayer_, layer);
+    }  // shows the value without a morph range
     void setMorphOffset(QPoint offset) { change(morphOffset_, offset); }
 
 protected:

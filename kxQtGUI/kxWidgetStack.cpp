@@ -10,7 +10,9 @@ void QDesignerWidgetStack::setPageName(const QString& name) {
     if (currentWidget()) currentWidget()->setObjectName(name);
 }
 
-QWidget* QDesignerWidgetStack::createPage(const char* name) { return new kxFrame(this, name); }
+QWidget* QDesignerWidgetStack::createPage(const char* name) {
+    return new kxFrame(this, name);
+}
 
 kxWidgetStack::kxWidgetStack(QWidget* parent) : QDesignerWidgetStack(parent), ChildPainter(this) {
     setAttribute(Qt::WA_OpaquePaintEvent);
