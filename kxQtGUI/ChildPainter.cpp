@@ -3,6 +3,7 @@
 #include <QPaintEvent>
 #include <QPainter>
 #include <algorithm>
+#include <utility>
 
 #include "kxQtGUI/kxStyle.h"
 
@@ -67,9 +68,13 @@ bool ChildPainter::ensureCache() {
         if (cache_.size() == w.size() && !textAppearanceChanged()) return false;
         redrawChildren();  // nobody told them
     }
-    QImage image(w.size(), QImage::Format_ARGB32_Premultiplied);
-    image.fill(unpainted.isValid() ? unpainted : w.palette().color(QPalette::Window));
+    QImage image = std::exchange(cache_, {});  // its memory serves again
+    if (image.size() != w.size()) image = QImage(w.size(), QImage::Format_ARGB32_Premultiplied);
     if (!image.isNull()) {
+        const Background background = findBackground();
+        const bool covered = dynamic_cast<ChildPainter*>(background.source) &&
+                             background.source->rect().contains(w.rect().translated(background.offset));
+        if (!covered) image.fill(unpainted.isValid() ? unpainted : w.palette().color(QPalette::Window));
         QPainter painter(&image);
         paintBackground(painter, w.rect());
         renderLayers(painter);
@@ -98,7 +103,9 @@ void ChildPainter::paintBackground(QPainter& painter, const QRect& area) {
     const Background background = findBackground();
     if (auto* source = dynamic_cast<ChildPainter*>(background.source)) {
         source->ensureCache();
+        painter.setCompositionMode(QPainter::CompositionMode_Source);  // opaque anyway, and faster
         painter.drawImage(area.topLeft(), source->cache_, area.translated(background.offset));
+        painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
     }
     backgroundOffset_ = background.offset;
 }

@@ -41,6 +41,7 @@ public:
 
     // Layer 1 lies on top, layer 8 at the bottom.
     RenderData& layer(int number) { return layers_[number - 1]; }
+    const RenderData& layer(int number) const { return layers_[number - 1]; }
     int layerNumber(const RenderData* layer) const;  // 0 when it isn't one of the eight
     static bool isLayer(int number) { return number >= 1 && number <= layerCount; }
 

@@ -24,9 +24,20 @@ void ChildPainterButton::redrawOverlapping() {
     for (ChildPainterButton* button : overlapping()) button->requestRedraw();
 }
 
-void ChildPainterButton::hoverChanged() {
-    shown_.hover = 0;
-    if (hoverLayer.hasContent()) redrawOverlapping();
+bool ChildPainterButton::followEvent(const QEvent& event) {
+    switch (event.type()) {
+        case QEvent::DragEnter:
+        case QEvent::DragMove:
+        case QEvent::DragLeave:
+        case QEvent::Drop: return true;
+        case QEvent::Enter:
+        case QEvent::Leave:
+            shown_.hover = 0;
+            if (hoverLayer.hasContent()) redrawOverlapping();
+            break;
+        default: followGeometry(event);
+    }
+    return false;
 }
 
 void ChildPainterButton::renderLayers(QPainter& painter) {

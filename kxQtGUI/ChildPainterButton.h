@@ -26,7 +26,8 @@ protected:
     void renderLayers(QPainter& painter) override;
     bool textAppearanceChanged() override;
     void paint(QPaintEvent* event) override;
-    void hoverChanged();  // the mouse came or went
+    // For the button's event(). True for drag and drop, which a button only reports.
+    bool followEvent(const QEvent& event);
 
     int triState_ = 0;  // 0, 1 or 2
 

@@ -52,15 +52,11 @@ void kxPushButton::buttonToggled(bool checked) {
 }
 
 bool kxPushButton::event(QEvent* event) {
-    switch (event->type()) {
-        case QEvent::Enter:
-        case QEvent::Leave: hoverChanged(); break;
-        case QEvent::DragEnter:
-        case QEvent::DragMove:
-        case QEvent::DragLeave:
-        case QEvent::Drop: emit dragAndDropEvent(event); return true;
-        default: followGeometry(*event); bindToTarget(this, *event);
+    if (followEvent(*event)) {
+        emit dragAndDropEvent(event);
+        return true;
     }
+    bindToTarget(this, *event);
     return QPushButton::event(event);
 }
 

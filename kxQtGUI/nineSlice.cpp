@@ -78,10 +78,13 @@ void drawNineSlice(QPainter& painter, int width, int height, const QImage& image
         return (wide && high) || fits ? repeated(first, last, imageSize, size)
                                       : cut(first, last, imageSize, size, clipMode);
     };
-    const auto columns = copies(wide, stretch.left(), stretch.right(), image.width(), width);
-    for (const Copy& row : copies(high, stretch.top(), stretch.bottom(), image.height(), height))
-        for (const Copy& column : columns)
-            if (row.length > 0 && column.length > 0)
-                painter.drawImage(column.target, row.target, image, column.source, row.source, column.length,
-                                  row.length);
+    // First as wide as asked for, then as high.
+    QImage widened(width, image.height(), QImage::Format_ARGB32_Premultiplied);
+    widened.fill(0);
+    QPainter widening(&widened);
+    for (const Copy& part : copies(wide, stretch.left(), stretch.right(), image.width(), width))
+        if (part.length > 0) widening.drawImage(part.target, 0, image, part.source, 0, part.length, image.height());
+    widening.end();
+    for (const Copy& part : copies(high, stretch.top(), stretch.bottom(), image.height(), height))
+        if (part.length > 0) painter.drawImage(0, part.target, widened, 0, part.source, width, part.length);
 }

@@ -94,7 +94,7 @@ QString formatValueText(const QString& format, double value, ValueStringRequeste
         if (asks && requester) shown = requester->requestValueString(shown, value);
         result += shown;
         copied = i + 1;
-        if (last) *last = directive;
+        if (last && directive.conversion != '%') *last = directive;
     }
     return result + format.mid(copied);
 }

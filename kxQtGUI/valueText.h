@@ -20,6 +20,6 @@ struct ValueDirective {
 //   d  decibels of a gain     f  equal ratios, lower..upper
 //   n N t u v  the requester's answer
 // Modifiers: "+" a sign before positive numbers, ".3" decimals, "*2" factor, ">-60" lower and "<6" upper bound.
-// `last` receives the last directive.
+// `last` receives the last directive that stands for the value.
 QString formatValueText(const QString& format, double value, ValueStringRequester* requester,
                         ValueDirective* last = nullptr);

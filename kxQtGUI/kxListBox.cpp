@@ -1,0 +1,42 @@
+#include "kxQtGUI/kxListBox.h"
+
+#include <QPainter>
+#include <QScrollBar>
+#include <algorithm>
+
+#include "kxQtGUI/kxStyle.h"
+
+kxListBox::kxListBox(QWidget* parent) : QListWidget(parent), ChildPainter(this), kxScrollbarInfo(this) {
+    for (RenderData* layer : {&itemLayer_, &selectedItemLayer_}) {
+        layer->text = "%s";
+        layer->textAlignment = RenderData::CenterLeft;
+    }
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setAttribute(Qt::WA_NoSystemBackground);
+    QPalette palette = viewport()->palette();
+    palette.setBrush(viewport()->backgroundRole(), Qt::NoBrush);
+    viewport()->setPalette(palette);
+    viewport()->setFocusPolicy(Qt::NoFocus);
+}
+
+void kxListBox::setCustomScrollbar(bool on) {
+    change(customScrollbar, on);
+    kxStyle::instance()->polish(this);
+}
+
+void kxListBox::setScrollBarWidth(int width) {
+    change(scrollBarWidth, std::clamp(width, 0, 100));
+}
+
+bool kxListBox::event(QEvent* event) {
+    followGeometry(*event);
+    if (event->type() != QEvent::Paint) return QListWidget::event(event);
+    paint(static_cast<QPaintEvent*>(event));  // the frame; the items are the viewport's
+    return true;
+}
+
+void kxListBox::paintEvent(QPaintEvent* event) {
+    ensureCache();
+    QPainter(viewport()).drawImage(-viewport()->pos(), cache());
+    QListWidget::paintEvent(event);
+}
