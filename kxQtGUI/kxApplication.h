@@ -4,6 +4,8 @@
 #include <QApplication>
 
 class ModifierGetter;
+class QKeyEvent;
+class QMouseEvent;
 
 // Takes the keyboard from the host when the editor is clicked, turns Ctrl+click into a request for automation, sends
 // arrow keys to the list that was clicked last, and repaints what an event changed once it has been handled.
