@@ -1,6 +1,5 @@
 #include "kxQtGUI/kxComboBox.h"
 
-#include <QAbstractItemView>
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QPainter>
@@ -81,13 +80,10 @@ void kxComboBox::showPopup() {
     if (listBoxFont_) list->setFont(*listBoxFont_);
     listBoxFont_.reset();
 
-    const QFontMetrics metrics = list->fontMetrics();
-    int textWidth = 0;
-    if (sizeAdjustPolicy() == AdjustToContents || sizeAdjustPolicy() == AdjustToContentsOnFirstShow)
+    int textWidth = 0;  // Qt's own list draws in the box's font, another one in its own
+    for (const QFontMetrics& metrics : {fontMetrics(), list->fontMetrics()})
         for (int i = 0; i < count(); ++i) textWidth = std::max(textWidth, metrics.horizontalAdvance(itemText(i)));
-    else
-        textWidth = metrics.horizontalAdvance('X') * minimumContentsLength();
-    if (count() > maxVisibleItems()) textWidth += 24;  // the scroll bar
+    textWidth += count() > maxVisibleItems() ? 34 : 10;  // margins, the scroll bar
     list->setMinimumWidth(std::max(textWidth, width()));
     if (list->window()->windowOpacity() >= 1) list->window()->setWindowOpacity(0.9);
 

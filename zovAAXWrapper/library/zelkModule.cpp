@@ -1,4 +1,5 @@
 // What the plug-in library exports.
+#include "editor/registerEditor.h"
 #include "platform/os/desktop.h"
 #include "plugin/ZelkPlugin.h"
 #include "zovAAXWrapper/describe.h"
@@ -8,6 +9,7 @@ namespace {
 // The host's first call.
 aax::Result describe(aax::Collection& collection) {
     registerPlugin();
+    registerEditor();
     return describeEffects(collection);
 }
 
