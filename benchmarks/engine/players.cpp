@@ -45,12 +45,13 @@ const Benchmark reading("sample reader", [] {
 });
 
 const Benchmark voice("stretch voice", [] {
-    StretchContent content;
     const auto sample = makeSample();
+    StretchSettings settings;
+    settings.content.publish(std::make_unique<StretchContent>());
+    StretchContent& content = *settings.content.current();
     content.sample = sample.get();
     content.beats = &sample->analysis<BeatAnalysis>();
     content.pitch = &sample->analysis<PitchAnalysis>();
-    StretchSettings settings;
     settings.looped = true;
     settings.loopLength = 1.0;
     settings.speedRatio = 0.8f;

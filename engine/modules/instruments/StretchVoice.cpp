@@ -94,6 +94,12 @@ void StretchVoice::start(const MidiEvent& event, const StretchContent& content, 
     countdown_ = 0;
 }
 
+// Once the module has another file, its view and tempo mean nothing to a note of the old one.
+bool StretchVoice::followsModule() const {
+    const StretchContent* current = settings_.content.current();
+    return current && current->sample == content_->sample;
+}
+
 // The module tells the loop as shares of its view, which may lie anywhere.
 void StretchVoice::takeLoop() {
     const int frames = content_->sample->frames;
@@ -106,7 +112,7 @@ void StretchVoice::takeLoop() {
         looped_ = loopEnd_ > shortestLoop;
         loopLength_ = looped_ ? shortestLoop : 0;
     }
-    reader_.setRegion(loopEnd_, loopLength_);
+    reader_.setRegion(loopEnd_ + looped_, loopLength_);  // on to the frame that stands for the loop's first one
 }
 
 double StretchVoice::fold(double frame) const {
@@ -127,18 +133,21 @@ bool StretchVoice::render(float* left, float* right, int frames) {
     StretchSettings& s = settings_;
     if (version_ != s.version) {
         version_ = s.version;
-        advance_ = static_cast<double>(s.speedRatio) * rateRatio_;
-        moveStart();
+        if (followsModule()) {
+            speedRatio_ = s.speedRatio;
+            advance_ = static_cast<double>(speedRatio_) * rateRatio_;
+            moveStart();
+        }
         filterEnv_.update();
         ampEnv_.update();
     }
     formantShift_ += (s.formantShift - formantShift_) * 0.1f;
-    if (looped_ && (loopLengthSeen_ != s.loopLength || loopEndSeen_ != s.loopEnd)) {
+    if (looped_ && (loopLengthSeen_ != s.loopLength || loopEndSeen_ != s.loopEnd) && followsModule()) {
         takeLoop();
         position_ = fold(position_);
         mark_ = fold(mark_);
         for (const auto head : {SampleReader::A1, SampleReader::A2, SampleReader::B1, SampleReader::B2})
-            if (reader_.frameOf(head) >= loopEnd_ - 1) reader_.place(head, fold(reader_.frameOf(head) + 1) - 1);
+            reader_.place(head, fold(reader_.frameOf(head)));
     }
 
     const float semis = std::clamp(s.totalSemis + semis_, -120.f, 120.f);
@@ -149,7 +158,7 @@ bool StretchVoice::render(float* left, float* right, int frames) {
             speeds.formants = std::exp(semis * s.formantKeyscale + formantShift_);
             speeds.rate = speeds.formants * rateRatio_;
             break;
-        case StretchSettings::Varispeed: speeds.rate = speeds.pitch * s.speedRatio * rateRatio_; break;
+        case StretchSettings::Varispeed: speeds.rate = speeds.pitch * speedRatio_ * rateRatio_; break;
         default: speeds.rate = speeds.pitch * rateRatio_;
     }
     double shown = position_;
@@ -257,7 +266,7 @@ void StretchVoice::planPolyphonic(const Speeds& speeds) {
 
     // Steady tones need equal gain, noises equal power.
     float noisy = 0.5f;
-    if (std::abs(speeds.rate * s.speedRatio - 1) <= 1e-8f)
+    if (std::abs(speeds.rate * speedRatio_ - 1) <= 1e-8f)
         noisy = 0;
     else if (frame >= 0 && frame < sample.frames)
         noisy = std::clamp(

@@ -40,6 +40,7 @@ struct StretchSettings {
     Relaxed<float> damping = 0.5f, filterEnvDepth = 0.0f, keytrack = 0.0f, decay = 0.5f;
     Relaxed<double> viewStart = 0.0, viewEnd = 1.0, loopLength = 0.0, loopEnd = 1.0;  // shares of the file, of the view
     EnvelopeParams filterEnv, ampEnv;
+    content::Exchanged<StretchContent> content;
     content::Exchanged<WarpMap> levelCurve{std::make_unique<WarpMap>()}, panCurve{std::make_unique<WarpMap>()};
 
     // The audio thread's.
@@ -75,6 +76,7 @@ private:
         float rate;      // source frames for each output frame
     };
 
+    bool followsModule() const;
     void takeLoop();
     void moveStart();
     double fold(double frame) const;  // back into the loop
@@ -98,6 +100,7 @@ private:
 
     float semis_ = 0, retuned_ = 0;   // above the sample's root
     float rateRatio_ = 1;             // of the sample's rate to the stream's
+    float speedRatio_ = 1;            // of the file's time to the stream's
     double advance_ = 1;              // source frames for each output frame
     double position_ = 0, mark_ = 0;  // in the sample; the pitch period that sounds
     int slice_ = 0;

@@ -205,7 +205,7 @@ void Stretcher::updateDamping() {
 }
 
 void Stretcher::updateLength() {
-    const StretchContent* content = content_.current();
+    const StretchContent* content = settings_.content.current();
     if (!content) return;
     beats_ = static_cast<float>(content->sample->frames) / (60 * inverseTempo_ * content->sample->rate);
     sixteenths_ = 4 * beats_;
@@ -244,18 +244,18 @@ bool Stretcher::load(const std::string& path) {
     const bool looped = sample.loopLength > 0;
     view_.loopLength = looped ? static_cast<double>(sample.loopLength) / sample.frames : 1;
     view_.loopEnd = looped ? static_cast<double>(sample.loopEnd) / sample.frames : 1;
+    file_ = {path, sample.describe(), ""};
+    settings_.content.publish(std::move(content));  // first, so that notes of the old file don't follow the rest
     applyView();
     settings_.levelCurve.publish(std::make_unique<WarpMap>());
     settings_.panCurve.publish(std::make_unique<WarpMap>());
-    file_ = {path, sample.describe(), ""};
-    content_.publish(std::move(content));
     setParameter(Tempo, tempo * 0.001f);
     if (settings_.looped != looped) askOwner(LoopMode, looped ? 1 : 0);
     return true;
 }
 
 void Stretcher::unload() {
-    content_.publish(nullptr);
+    settings_.content.publish(nullptr);
     file_ = {};
     ++view_.version;
 }
@@ -287,7 +287,7 @@ bool Stretcher::replaceFile(const FileChange& move) {
 void Stretcher::pollObserver() {
     kxDSP::pollObserver();
     if (!analysePending_.exchange(false)) return;
-    const StretchContent* content = content_.current();
+    const StretchContent* content = settings_.content.current();
     if (!content || (content->beats && content->pitch)) return;
     auto analysed = std::make_unique<StretchContent>();
     analysed->item = content::share(content->item);
@@ -296,7 +296,7 @@ void Stretcher::pollObserver() {
     analyse(*analysed, true);
     const bool tellsTempo = !content->beats;
     const float tempo = analysed->beats->tempo;
-    content_.publish(std::move(analysed));
+    settings_.content.publish(std::move(analysed));
     if (tellsTempo) setParameter(Tempo, tempo * 0.001f);
 }
 
@@ -362,7 +362,7 @@ const void* Stretcher::getData(int key, int& length) {
         case 45: return answer(beats_);
         case 46: return answer(sixteenths_);
         case 47:
-            if (const StretchContent* content = content_.current()) {
+            if (const StretchContent* content = settings_.content.current()) {
                 length = sizeof(void*);
                 return &content->sample->analysis<WaveformOverview>();
             }
@@ -388,7 +388,7 @@ bool Stretcher::midiIn(MidiEvent& event) {
     const int controller = event.data1;
     switch (event.status & 0xF0) {
         case MidiEvent::NoteStart:
-        case MidiEvent::Hit: return event.data2 == 0 || !content_.current() || startNote(event);
+        case MidiEvent::Hit: return event.data2 == 0 || !settings_.content.current() || startNote(event);
         case MidiEvent::Retune:
             forEachVoice([&](StretchVoice& voice) {
                 const bool matches = event.retuneScope[0] || (event.retuneScope[1] ? voice.note % 12 == event.data1 % 12
@@ -419,7 +419,7 @@ bool Stretcher::midiIn(MidiEvent& event) {
 }
 
 bool Stretcher::startNote(const MidiEvent& event) {
-    const StretchContent& content = *content_.current();
+    const StretchContent& content = *settings_.content.current();
     const StretchSettings& s = settings_;
     const int frames = content.sample->frames;
     const double startFrame = (s.viewStart + (s.viewEnd - s.viewStart) * s.start) * frames;
@@ -505,7 +505,7 @@ void Stretcher::process(float* const*, float* const* out, int frames, int& flags
     settings_.cutoff += std::clamp(cutoffTarget_ - settings_.cutoff, -reach, reach);
 
     content::Store* const store = patch_ ? patch_->content : nullptr;
-    content_.retireUnused(store, [this](const StretchContent* content) {
+    settings_.content.retireUnused(store, [this](const StretchContent* content) {
         for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
             if (static_cast<StretchVoice*>(voice)->content() == content) return true;
         return false;

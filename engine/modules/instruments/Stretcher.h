@@ -111,7 +111,6 @@ private:
     N4PatchContext* const patch_;
     kxDSP* const owner_;
     StretchSettings settings_;
-    content::Exchanged<StretchContent> content_;
     PlayerContent file_;
     View view_;
     float beats_ = 4, sixteenths_ = 16;  // length of the file
