@@ -96,11 +96,8 @@ private:
     void analyse(StretchContent& content, bool pitchToo);
     bool replaceFile(const FileChange& move);
     void applyView();
-    void updatePitch();
     void updateSpeed();
-    void updateDamping();
     void updateLength();
-    void changed() { settings_.version = settings_.version + 1; }
     void askOwner(int index, float x);  // sets an own parameter as a user would
 
     bool startNote(const MidiEvent& event);
@@ -117,8 +114,7 @@ private:
     std::int32_t activityStep_ = 0;
     std::atomic<bool> analysePending_{false};
 
-    Relaxed<float> semis_ = 0.0f, bendRange_ = 12.0f, bend_ = 0.0f, extraSemis_ = 0.0f;
-    Relaxed<float> inverseTempo_ = 1.0f, cutoffTarget_ = 0.0f;
+    Relaxed<float> inverseTempo_ = 1.0f;
     Relaxed<bool> tempoSync_ = true, selfSync_ = false, legato_ = true;
 
     // The audio thread's.
