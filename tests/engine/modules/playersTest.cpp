@@ -260,7 +260,8 @@ TEST(Preview, PlaysFilesInTimeAndStopsThem) {
     ASSERT_TRUE(player.load(Content, second));
     EXPECT_LT(peakOf(player.render(rate / 2)[0]), 1e-3f);
     EXPECT_GT(peakOf(player.render(3 * rate / 2)[0]), 0.02f);
-    player.set(Play, 0);
+    EXPECT_TRUE(player.load(Content, "")) << "no file is a way to say stop";
+    EXPECT_FALSE(playing());
     player.render(rate / 2);
     EXPECT_LT(peakOf(player.render(rate / 4)[0]), 1e-3f);
 }
