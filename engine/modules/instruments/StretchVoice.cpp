@@ -27,12 +27,13 @@ void StretchVoice::start(const MidiEvent& event, const StretchContent& content, 
     releasesOthers = event.releaseHeld != 0;
     slice_ = 0;
     nearsSlice_ = false;
-    version_ = s.version - 1;  // the first block takes everything over
+    version_ = s.version;
     formantShift_ = s.formantShift;
     semis_ = static_cast<float>(event.data1) + static_cast<float>(event.transposition) + event.finePitch +
              sample.fineTune() - static_cast<float>(content.rootNote);
     retuned_ = 0;
     rateRatio_ = sample.rate * s.inverseRate;
+    setSpeed(s.speedRatio);
 
     const int keyPan = s.keyPan;
     if (keyPan == 11)
@@ -106,8 +107,10 @@ void StretchVoice::takeLoop() {
     const double viewStart = settings_.viewStart, range = settings_.viewEnd - viewStart;
     loopLengthSeen_ = settings_.loopLength;
     loopEndSeen_ = settings_.loopEnd;
-    loopEnd_ = std::clamp(static_cast<int>((range * loopEndSeen_ + viewStart) * frames), 0, frames);
-    loopLength_ = looped_ ? std::clamp(static_cast<int>(range * loopLengthSeen_ * frames + 0.1), 0, loopEnd_) : 0;
+    // What was a whole frame stays one, although the share isn't exact.
+    const auto frameAt = [&](double share) { return static_cast<int>(share * frames + 0.1); };
+    loopEnd_ = std::clamp(frameAt(range * loopEndSeen_ + viewStart), 0, frames);
+    loopLength_ = looped_ ? std::clamp(frameAt(range * loopLengthSeen_), 0, loopEnd_) : 0;
     if (looped_ && loopLength_ < shortestLoop) {
         looped_ = loopEnd_ > shortestLoop;
         loopLength_ = looped_ ? shortestLoop : 0;
@@ -118,6 +121,11 @@ void StretchVoice::takeLoop() {
 double StretchVoice::fold(double frame) const {
     if (loopLength_ == 0 || frame < loopEnd_) return frame;
     return loopEnd_ - loopLength_ + std::fmod(frame - loopEnd_, loopLength_);
+}
+
+void StretchVoice::setSpeed(float ratio) {
+    speedRatio_ = ratio;
+    advance_ = static_cast<double>(ratio) * rateRatio_;
 }
 
 void StretchVoice::moveStart() {
@@ -134,8 +142,7 @@ bool StretchVoice::render(float* left, float* right, int frames) {
     if (version_ != s.version) {
         version_ = s.version;
         if (followsModule()) {
-            speedRatio_ = s.speedRatio;
-            advance_ = static_cast<double>(speedRatio_) * rateRatio_;
+            setSpeed(s.speedRatio);
             moveStart();
         }
         filterEnv_.update();
@@ -196,13 +203,11 @@ void StretchVoice::read(int frames, const Speeds& speeds) {
     while (done < frames && !reader_.ended) {
         const int count = reader_.render(left + done, right + done, frames - done, speeds.rate);
         done += count;
-        position_ += count * advance_;
+        const double next = position_ + count * advance_;
+        position_ = fold(next);
+        mark_ -= next - position_;
         if (reader_.ended || done == frames) break;
         planGrain(speeds);
-    }
-    if (const double folded = fold(position_); folded != position_) {
-        mark_ -= position_ - folded;
-        position_ = folded;
     }
     if (reader_.ended && (mode_ == StretchSettings::Monophonic || mode_ == StretchSettings::Vocoder)) {
         // These modes may stop in the middle of a period.
@@ -219,10 +224,6 @@ void StretchVoice::read(int frames, const Speeds& speeds) {
 
 // A crossfade is over: says where the next pair of heads starts, and how long it takes to fade in.
 void StretchVoice::planGrain(const Speeds& speeds) {
-    if (const double folded = fold(position_); folded != position_) {
-        mark_ -= position_ - folded;
-        position_ = folded;
-    }
     switch (mode_) {
         case StretchSettings::Polyphonic: planPolyphonic(speeds); break;
         case StretchSettings::Monophonic:

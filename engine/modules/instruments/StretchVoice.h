@@ -69,6 +69,7 @@ private:
 
     bool followsModule() const;
     void takeLoop();
+    void setSpeed(float ratio);
     void moveStart();
     double fold(double frame) const;  // back into the loop
     double period(double frame) const { return content_->pitch->pitchAt(frame); }
