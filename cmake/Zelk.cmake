@@ -26,8 +26,7 @@ endif()
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=../../=)
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros
-        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${CCACHE})
 endif()
 
 find_package(Qt5 5.15 REQUIRED COMPONENTS Core Gui Widgets Xml)
@@ -36,16 +35,9 @@ find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
 include(GoogleTest)
 
-# The widgets' headers, compiled once for all targets that use them.
-file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
-add_library(qt_headers STATIC ${CMAKE_BINARY_DIR}/qt_headers.cpp)
-target_link_libraries(qt_headers PUBLIC Qt5::Widgets)
-target_precompile_headers(qt_headers PRIVATE <QtWidgets>)
-
 function(zelk_use_qt name)
     set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
     target_link_libraries(${name} PUBLIC Qt5::Widgets)
-    target_precompile_headers(${name} REUSE_FROM qt_headers)
 endfunction()
 
 # zelk_library(NAME [QT] [SOURCES extra...] [DEPENDS targets...])

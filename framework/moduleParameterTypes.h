@@ -89,7 +89,7 @@ public:
     std::string getValueText(float x) const override;
 };
 
-// Types that run on the normalised value v and show a bent one of it.
+// Types whose text bends the normalised value, which is what the signal path uses.
 class kxParameterTypeShown : public kxParameterTypeFloat {
 public:
     using kxParameterTypeFloat::kxParameterTypeFloat;

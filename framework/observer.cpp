@@ -50,6 +50,7 @@ struct N4ObserverChain::State {
     const std::thread::id thread = std::this_thread::get_id();
     const int parameters;
     RtParked values, changes;
+    Relaxed<bool> someTakeValuesOffThread = false;
     Entry first;
 };
 
@@ -74,6 +75,7 @@ void N4ObserverChain::notify(kxDSP* node, int kind, int index, float value, cons
         const int place = state_->placeOf(index);
         if (place < 0) return;
         (kind == ParameterSet ? state_->values : state_->changes).set(place, value);
+        if (!state_->someTakeValuesOffThread) return;
     }
     state_->forEachProxy([&](kxDSPProxy* proxy) {
         if (!parked || proxy->takesValuesOffThread()) proxy->notify(node, kind, index, value, data, extra);
@@ -94,6 +96,7 @@ void N4ObserverChain::poll() {
 }
 
 void N4ObserverChain::addProxy(kxDSPProxy* proxy) {
+    if (proxy->takesValuesOffThread()) state_->someTakeValuesOffThread = true;
     State::Entry* entry = &state_->first;
     while (entry->proxy && entry->next) entry = entry->next;
     if (!entry->proxy) {

@@ -1,5 +1,6 @@
 #include "kxQtGUI/ChildPainterButton.h"
 
+#include <QEvent>
 #include <QPainter>
 
 ChildPainterButton::ChildPainterButton(QWidget* widget) : ChildPainter(widget) {

@@ -1,6 +1,7 @@
 // The skinned drop-down list of a parameter's steps.
 #pragma once
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <optional>
 

@@ -1,5 +1,6 @@
 #include "kxQtGUI/kxListBox.h"
 
+#include <QPaintEvent>
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>

@@ -1,6 +1,7 @@
 // Preset files, ending in ".tfx": a row of chunks, each with a header that names its product.
 #pragma once
 
+#include <QtCore/QIODevice>
 #include <QtCore/QString>
 #include <map>
 #include <optional>

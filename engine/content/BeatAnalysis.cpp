@@ -13,15 +13,17 @@ constexpr float blockTime = 0.003f, peakTime = 0.05f, firstTime = 0.03f;  // sec
 using Bands = std::array<float, bandCount>;  // mean power
 
 // Cut into blocks of a few milliseconds, one after the other without gaps.
-std::vector<Bands> measureBands(const float* mono, int frames, float rate, int blockFrames) {
-    std::vector<Bands> blocks(frames / blockFrames + 1);
-    const auto coefficient = [&](float hz) { return std::exp(-6.2831853f * std::min(hz / rate, 0.5f)); };
+std::vector<Bands> measureBands(const Sample& sample, int blockFrames) {
+    std::vector<Bands> blocks(sample.frames / blockFrames + 1);
+    std::vector<float> mono(blockFrames);
+    const auto coefficient = [&](float hz) { return std::exp(-6.2831853f * std::min(hz / sample.rate, 0.5f)); };
     const float keepLow = coefficient(splits[0]), keepMid = coefficient(splits[1]);
     float low = 0, mid = 0;
     for (std::size_t block = 0; block < blocks.size(); ++block) {
-        const int start = static_cast<int>(block) * blockFrames, end = std::min(start + blockFrames, frames);
+        const int start = static_cast<int>(block) * blockFrames, count = std::min(blockFrames, sample.frames - start);
+        sumSampleBlocks(sample, start, count, mono.data());
         Bands sums{};
-        for (int i = start; i < end; ++i) {
+        for (int i = 0; i < count; ++i) {
             const float x = mono[i] + 1e-18f;  // the offset keeps silence out of the slow denormal numbers
             low = keepLow * low + (1 - keepLow) * x;
             mid = keepMid * mid + (1 - keepMid) * x;
@@ -65,28 +67,35 @@ std::vector<int> findPeaks(const std::vector<float>& attacks, int reach) {
     return peaks;
 }
 
-// The frame where the attack around this block begins to be heard.
-int findOnset(const float* mono, int frames, int block, int blockFrames) {
-    const int start = std::max(block - 1, 0) * blockFrames, end = std::min((block + 2) * blockFrames, frames);
-    float peak = 0;
-    for (int i = start; i < end; ++i) peak = std::max(peak, std::abs(mono[i]));
-    int onset = start;
-    while (onset < end - 1 && std::abs(mono[onset]) < 0.1f * peak) ++onset;
-    return onset;
-}
+// Sets the frame where the attack in this block rises above what sounded before, and the zero crossing before it.
+void findOnset(const Sample& sample, int block, int blockFrames, BeatAnalysis::Slice& slice) {
+    const int start = std::max(block - 3, 0) * blockFrames, middle = std::max(block - 1, 0) * blockFrames - start;
+    std::vector<float> mono(std::min((block + 2) * blockFrames, sample.frames) - start);
+    sumSampleBlocks(sample, start, static_cast<int>(mono.size()), mono.data());
+    const auto peakIn = [&](auto first, auto end) {
+        float peak = 0;
+        for (; first != end; ++first) peak = std::max(peak, std::abs(*first));
+        return peak;
+    };
+    const float before = peakIn(mono.begin(), mono.begin() + middle), peak = peakIn(mono.begin() + middle, mono.end());
+    const float threshold = before + 0.1f * (peak - before);
+    int onset = middle;
+    while (onset < static_cast<int>(mono.size()) && std::abs(mono[onset]) <= threshold) ++onset;
+    if (peak <= before) onset = block * blockFrames - start;  // it sounds different, not louder
 
-int findCrossing(const float* mono, int onset, int reach) {
-    for (int i = onset; i > std::max(onset - reach, 0); --i)
-        if ((mono[i] < 0) != (mono[i - 1] < 0)) return i;
-    return onset;
+    int crossing = onset;
+    const int last = std::max(onset - blockFrames, 0);
+    while (crossing > last && (mono[crossing] < 0) == (mono[crossing - 1] < 0)) --crossing;
+    slice.onset = start + onset;
+    slice.boundary = start + (crossing > last ? crossing : onset);
 }
 
 // The audio in blocks, and what happens in each of them.
 struct Course {
-    Course(const float* mono, int frames, float rate)
-        : blockFrames(std::max(1, static_cast<int>(blockTime * rate))),
-          reach(static_cast<int>(peakTime * rate) / blockFrames),
-          blocks(measureBands(mono, frames, rate, blockFrames)),
+    explicit Course(const Sample& sample)
+        : blockFrames(std::max(1, static_cast<int>(blockTime * sample.rate))),
+          reach(static_cast<int>(peakTime * sample.rate) / blockFrames),
+          blocks(measureBands(sample, blockFrames)),
           attacks(computeAttacks(blocks)) {}
 
     // Strength and class of a slice whose attack lies in this block.
@@ -147,77 +156,64 @@ float guessTempo(std::span<const BeatAnalysis::Slice> slices, int frames, float 
     return tempo;
 }
 
-std::vector<BeatAnalysis::Slice> findSlices(const float* mono, int frames, float rate) {
-    const Course course(mono, frames, rate);
+std::vector<BeatAnalysis::Slice> findSlices(const Sample& sample) {
+    const Course course(sample);
     std::vector<BeatAnalysis::Slice> slices;
     for (const int peak : findPeaks(course.attacks, course.reach)) {
         BeatAnalysis::Slice slice;
-        slice.onset = findOnset(mono, frames, peak, course.blockFrames);
-        slice.boundary = findCrossing(mono, slice.onset, course.blockFrames);
+        findOnset(sample, peak, course.blockFrames, slice);
         course.describe(slice, peak);
         slices.push_back(slice);
     }
-    if (slices.empty() || slices.front().onset >= firstTime * rate) {
+    if (slices.empty() || slices.front().onset >= firstTime * sample.rate) {
         BeatAnalysis::Slice slice;
         course.describe(slice, 0);
         slices.insert(slices.begin(), slice);
     }
     slices.front().boundary = slices.front().onset = 0;
-    slices.push_back({.boundary = frames, .onset = frames});
+    slices.push_back({.boundary = sample.frames, .onset = sample.frames});
     return slices;
 }
 
 }  // namespace
 
-BeatAnalysis::BeatAnalysis(const Sample& sample)
-    : BeatAnalysis(sample.channels == 1 && sample.floats() ? sample.floats() : sumSampleBlocks(sample).data(),
-                   sample.frames, sample.rate, sample.tempo) {}
-
-BeatAnalysis::BeatAnalysis(const float* mono, int frames, float rate, float knownTempo)
-    : Metadata(tag), slices(findSlices(mono, frames, rate)) {
-    setTempo(knownTempo, rate);
+BeatAnalysis::BeatAnalysis(const Sample& sample) : Metadata(tag), tempo(sample.tempo), slices(findSlices(sample)) {
+    setPositions(sample.rate);
 }
 
-BeatAnalysis::BeatAnalysis(const Sample& sample, std::vector<Slice> known) : Metadata(tag), slices(std::move(known)) {
-    const Course course(sumSampleBlocks(sample).data(), sample.frames, sample.rate);
+BeatAnalysis::BeatAnalysis(const Sample& sample, std::vector<Slice> known)
+    : Metadata(tag), tempo(sample.tempo), slices(std::move(known)) {
+    const Course course(sample);
     for (Slice& slice : std::span(slices).first(sliceCount())) course.describe(slice, slice.onset / course.blockFrames);
-    setTempo(sample.tempo, sample.rate);
+    setPositions(sample.rate);
 }
 
-void BeatAnalysis::setTempo(float known, float rate) {
-    tempo = known > 0 ? known : guessTempo(std::span(slices).first(sliceCount()), slices.back().onset, rate);
+void BeatAnalysis::setPositions(float rate) {
+    if (!(tempo > 0)) tempo = guessTempo(std::span(slices).first(sliceCount()), slices.back().onset, rate);
     for (const Slice& slice : slices)
         positions.push_back(slice.beat >= 0 ? slice.beat : slice.onset * tempo / 60 / rate);
 }
 
-float BeatAnalysis::findSliceStart(const float* mono, int frames, float rate, int start, int& turn, int fadeFrames) {
-    if (start < 0 || turn > frames || fadeFrames < 2 || turn - start < 3 * std::int64_t{fadeFrames}) return 0;
+float BeatAnalysis::findSliceStart(const Sample& sample, int start, int& turn, int fadeFrames) {
+    if (start < 0 || turn > sample.frames || fadeFrames < 2 || turn - start < 3 * std::int64_t{fadeFrames}) return 0;
     const int half = fadeFrames / 2, last = turn - half - 1;
-    const int first = last - std::min(static_cast<int>(0.05f * rate), (last - start) / 4);
+    const int first = last - std::min(static_cast<int>(0.05f * sample.rate), (last - start) / 4);
+    std::vector<float> mono(last - first + 2 * half);
+    sumSampleBlocks(sample, first - half, static_cast<int>(mono.size()), mono.data());
+
     float least = 0;
     int best = -1;
     for (int i = first; i <= last; ++i) {
         // How far the audio is from being the same when played on from here forwards and backwards.
+        const float* const x = &mono[i - first + half];
         float difference = 0;
-        for (int k = -half; k < half; ++k) difference += std::abs(mono[i + k] - mono[i - 1 - k]);
+        for (int k = 0; k < half; ++k) difference += std::abs(x[k] - x[-1 - k]);
         if (best >= 0 && difference >= least) continue;
         least = difference;
         best = i;
     }
     turn = best + half;
-    return std::min(0.2f * rate / static_cast<float>(turn - start), 0.35f);
-}
-
-float BeatAnalysis::findSliceStart(const Sample& sample, int start, int& turn, int fadeFrames) {
-    if (start < 0 || turn > sample.frames || turn <= start) return 0;
-    const auto frameBytes = sample.size() / sample.frames;
-    const auto* data = static_cast<const char*>(sample.data()) + start * frameBytes;
-    const int length = turn - start;
-    const auto mono = sumSampleBlocks(data, sample.format, sample.channels, length);
-    int end = length;
-    const float tail = findSliceStart(mono.data(), length, sample.rate, 0, end, fadeFrames);
-    turn = start + end;
-    return tail;
+    return std::min(0.2f * sample.rate / static_cast<float>(turn - start), 0.35f);
 }
 
 }  // namespace Zov::N4

@@ -22,7 +22,6 @@ public:
     enum Flags : std::uint32_t { Low = 1, Mid = 2 };
 
     explicit BeatAnalysis(const Sample& sample);
-    BeatAnalysis(const float* mono, int frames, float rate, float knownTempo = 0);
     // With the slices that a loop file brings along, the last one closing the list.
     BeatAnalysis(const Sample& sample, std::vector<Slice> known);
 
@@ -31,14 +30,13 @@ public:
     int sliceCount() const { return static_cast<int>(slices.size()) - 1; }
     std::vector<float> positions;  // of all records, in beats
 
-    // Finds where a slice that starts at frame `start` can turn back to prolong its tail without a click, before the
-    // first guess `turn`, which it moves there. Answers the tail's share of the slice; 0 when it is too short for
-    // fades of fadeFrames.
-    static float findSliceStart(const float* mono, int frames, float rate, int start, int& turn, int fadeFrames);
+    // Finds where a slice that starts at frame `start` can turn back to prolong its tail without a click, shortly
+    // before the first guess `turn`, which it moves there. Answers the tail's share of the slice; 0 when it is too
+    // short for fades of fadeFrames.
     static float findSliceStart(const Sample& sample, int start, int& turn, int fadeFrames);
 
 private:
-    void setTempo(float known, float rate);
+    void setPositions(float rate);
 };
 static_assert(sizeof(BeatAnalysis::Slice) == 15 * 4);
 

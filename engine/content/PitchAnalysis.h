@@ -13,17 +13,16 @@ public:
 
     struct Entry {
         float period;      // in frames, always within rate / 4000 .. rate / 50
-        float confidence;  // negative: unvoiced, the period is the last voiced one
+        float confidence;  // 0..1; negative: unvoiced, the period is the last voiced one
     };
 
     explicit PitchAnalysis(const Sample& sample);
-    PitchAnalysis(const float* mono, int frames, float rate);
     explicit PitchAnalysis(std::vector<Entry> stored);  // see valid()
 
     // Whether stored entries fit a sample of this length and keep the promises above.
     static bool valid(std::span<const Entry> entries, int frames, float rate);
 
-    float pitchAt(double frame) const;  // period in frames; 0 outside the sample
+    float pitchAt(double frame) const;  // period in frames; outside the sample that of its start
     std::span<const Entry> entries() const { return {entries_.data(), entries_.size() - 1}; }
 
 private:

@@ -2,20 +2,33 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
 namespace Zov::N4 {
 namespace {
 
-// The sums for `width` lags side by side, which the compiler turns into vectors.
-template <int width>
+// The sums for as many lags side by side as fit into registers; each is added up in the same order as alone.
+using Vector = float __attribute__((vector_size(16)));
+constexpr int vectors = 8, width = vectors * 4;
+
 void correlate(const std::vector<float>& reference, const float* samples, float* out) {
-    float sums[width] = {};
+    Vector sums[vectors] = {};
     for (const float weight : reference) {
-        for (int i = 0; i < width; ++i) sums[i] += weight * samples[i];
+        for (int i = 0; i < vectors; ++i) {
+            Vector values;
+            std::memcpy(&values, samples + 4 * i, sizeof values);
+            sums[i] += weight * values;
+        }
         ++samples;
     }
-    std::copy_n(sums, width, out);
+    std::memcpy(out, sums, sizeof sums);
+}
+
+float correlateOne(const std::vector<float>& reference, const float* samples) {
+    float sum = 0;
+    for (const float weight : reference) sum += weight * *samples++;
+    return sum;
 }
 
 }  // namespace
@@ -29,7 +42,7 @@ void PitchCorrelator::setup(int taps, int lags) {
 }
 
 float PitchCorrelator::evaluate(const float* samples, int count, float& confidence) {
-    constexpr int first = 3, width = 16;
+    constexpr int first = 3;
     float energy = 0;
     for (std::size_t j = 0; j < window_.size(); ++j) {
         reference_[j] = window_[j] * samples[j];
@@ -40,8 +53,8 @@ float PitchCorrelator::evaluate(const float* samples, int count, float& confiden
 
     float* const c = correlation_.data();
     int lag = first;
-    for (; lag + width <= count; lag += width) correlate<width>(reference_, samples + lag, c + lag);
-    for (; lag < count; ++lag) correlate<1>(reference_, samples + lag, c + lag);
+    for (; lag + width <= count; lag += width) correlate(reference_, samples + lag, c + lag);
+    for (; lag < count; ++lag) c[lag] = correlateOne(reference_, samples + lag);
 
     // The first peak after the curve has been below 0 is the period, unless a later one is clearly higher.
     const float scale = 1 / energy;

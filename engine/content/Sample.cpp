@@ -80,24 +80,24 @@ Sample::Metadata* Sample::attach(std::unique_ptr<Metadata> made) {
     return made.release();
 }
 
-std::vector<float> sumSampleBlocks(const void* data, int format, int channels, int frames) {
-    std::vector<float> sums(frames);
+void sumSampleBlocks(const Sample& sample, int first, int frames, float* out) {
+    const int channels = sample.channels;
     const auto sum = [&](const auto* value, float scale) {
-        for (float& out : sums) {
+        value += std::int64_t{first} * channels;
+        if (channels == 2) {  // nearly always, and several times as fast
+            for (int i = 0; i < frames; ++i) out[i] = scale * (value[2 * i] + value[2 * i + 1]);
+            return;
+        }
+        for (int i = 0; i < frames; ++i) {
             float total = 0;
             for (int channel = 0; channel < channels; ++channel) total += *value++;
-            out = total * scale;
+            out[i] = total * scale;
         }
     };
-    if (format == Sample::Int16)
-        sum(static_cast<const std::int16_t*>(data), 1 / 32768.f);
+    if (sample.floats())
+        sum(sample.floats(), 1);
     else
-        sum(static_cast<const float*>(data), 1);
-    return sums;
-}
-
-std::vector<float> sumSampleBlocks(const Sample& sample) {
-    return sumSampleBlocks(sample.data(), sample.format, sample.channels, sample.frames);
+        sum(sample.ints(), 1 / 32768.f);
 }
 
 }  // namespace Zov::N4

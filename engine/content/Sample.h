@@ -74,9 +74,8 @@ private:
     std::atomic<Metadata*> metadata_{nullptr};
 };
 
-// One value for each frame: the sum of its channels.
-std::vector<float> sumSampleBlocks(const void* data, int format, int channels, int frames);
-std::vector<float> sumSampleBlocks(const Sample& sample);
+// A stretch of the sample as one channel: each value is the sum of a frame's channels.
+void sumSampleBlocks(const Sample& sample, int first, int frames, float* out);
 
 // Decodes WAV, RF64, Wave64, AIFF, AIFC and CAF, recognised by their content. At most maxSeconds are kept.
 // Null when the file isn't one of these or its coding isn't plain integer or float.

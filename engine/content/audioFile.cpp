@@ -267,7 +267,7 @@ private:
         const auto root = littleEndian<std::uint32_t>(at + 12);
         // The recording lies that much above its root.
         const double sharp = littleEndian<std::uint32_t>(at + 16) * 0x1p-32;
-        pitch_ = Pitch{static_cast<int>(std::min(root, 128u)), static_cast<float>(-sharp)};
+        pitch_ = Pitch{static_cast<int>(std::min(root, 128u)), static_cast<float>(0 - sharp)};
 
         const std::size_t loops = littleEndian<std::uint32_t>(at + 28);
         for (std::size_t i = 0, end = 60; i < loops && end <= bytes.size(); ++i, end += 24) {

@@ -36,6 +36,11 @@ struct Release {
 };
 template <typename Item>
 using Ref = std::unique_ptr<Item, Release>;
+template <typename Item>
+Ref<Item> share(const Ref<Item>& item) {  // one more reference
+    if (item) item->addRef();
+    return Ref<Item>(item.get());
+}
 
 // Base of whatever the audio thread may have to part with: a content reference, a slice list, a curve. Made by the
 // thread that loads, handed to retire() by the audio thread, deleted by the next sweep.

@@ -8,7 +8,7 @@ void N4Part::process(float* const*, float* const*, int, int& flags, int) {
     if (!(flags & ProcessFlags::InputSilent)) flags &= ~ProcessFlags::OutputSilent;
 }
 
-N4MidiPart::N4MidiPart(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), context_(N4::patchContext(owner)) {}
+N4MidiPart::N4MidiPart(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), context_(patchContext(owner)) {}
 
 bool N4MidiPart::setData(int key, const void* bytes, int) {
     if (key != PatchKey::PartEntry) return false;

@@ -25,7 +25,7 @@ protected:
     // This part's entry, its children behind it; null before it has joined a patch. Audio thread.
     const PartEntry* entry() const { return entry_.load(std::memory_order_acquire); }
 
-    N4PatchContext* patchContext() const { return context_; }
+    N4PatchContext* context() const { return context_; }
 
 private:
     N4PatchContext* context_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/core/FileRecord.h"
 #include "engine/core/ModMatrix.h"
@@ -224,6 +225,13 @@ void N4Patch::process(float* const*, float* const* out, int frames, int& flags, 
     rendering_ = nullptr;
 }
 
+void N4Patch::stopParts(const PartEntry& entry, PartRecord::BypassState state) {
+    for (const PartEntry* part = &entry; part <= &entry + entry.below; ++part) {
+        if (part->record->voices) part->record->voices->freeAllVoices();
+        part->record->bypassState.store(state, std::memory_order_release);
+    }
+}
+
 void N4Patch::renderPart(float* const* channels, int frames, int& flags, int offset, const PartEntry& entry) {
     PartRecord& record = *entry.record;
     if (record.bypassState.load(std::memory_order_acquire) == PartRecord::Reset && !record.bypassed) {
@@ -231,6 +239,11 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
         record.bypassState.store(PartRecord::Running, std::memory_order_relaxed);
     }
     if (record.bypassState.load(std::memory_order_relaxed) != PartRecord::Running) return;
+    if (std::exchange(record.isNew, false)) {
+        record.muteGain = record.muted || record.silencedBySolo ? 1 : 0;
+        record.bypassGain = record.bypassed ? 1 : 0;
+        if (record.bypassed) return stopParts(entry, PartRecord::Reset);
+    }
 
     const auto run = [&] {
         if (record.module) {
@@ -278,10 +291,7 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
                 output[i] += (input[i] - output[i]) * (from + slope * static_cast<float>(i + 1));
     }
     if (from == 1 && to == 1) flags = flagsBefore;
-    if (record.bypassGain == 1) {
-        if (record.voices) record.voices->freeAllVoices();
-        record.bypassState.store(PartRecord::FadedOut, std::memory_order_release);
-    }
+    if (record.bypassGain == 1) stopParts(entry, PartRecord::FadedOut);
 }
 
 float* const* N4Patch::selectOutputBuffers(int bus, int channels) {

@@ -106,6 +106,7 @@ private:
     void forEachRunningPart(const Tree& tree, Visit visit);  // visit(kxDSP&)
     void updateState(const Tree& tree);
     void updateSolo(const Tree& tree);
+    static void stopParts(const PartEntry& entry, PartRecord::BypassState state);  // with its sub-tree
     MidiEvent pitchEvent();
     void greet(kxDSP& part);  // tells a part that starts to run about state, tempo and pitch
     Assignment* findDriven(const Tree& tree, const PartRecord* record, int parameter) const;
@@ -117,7 +118,7 @@ private:
     XmlElement system_;
 
     RtPublished<Tree> tree_;
-    std::recursive_mutex edit_;                         // held by whoever exchanges the tree
+    std::mutex edit_;                                   // held by whoever exchanges the tree
     std::vector<std::shared_ptr<PartRecord>> leaving_;  // parts that left, until the audio thread has let go of them
     int maxBlockSize_ = 0;
     int latency_ = 0;

@@ -45,5 +45,9 @@ struct N4PatchContext {
 
 // Asks the owner that a module is created for; null for a module without an engine around it.
 N4PatchContext* patchContext(kxDSP* owner);
+inline N4VoicePool* voicePool(kxDSP* owner) {
+    const N4PatchContext* const context = patchContext(owner);
+    return context ? context->voices : nullptr;
+}
 
 }  // namespace Zov::N4

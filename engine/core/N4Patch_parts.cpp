@@ -34,6 +34,7 @@ const void* N4Patch::askParentPart(const kxDSP* part, int key, int& length) cons
     length = 0;
     return nullptr;
 }
+
 std::unique_ptr<N4Patch::Tree> N4Patch::copyTree() const {
     const Tree& old = *tree_.current();
     auto tree = std::make_unique<Tree>();
@@ -105,6 +106,7 @@ void N4Patch::makeRoomForFades(Tree& tree) const {
     }
     tree.savedInputs.resize(static_cast<std::size_t>(levels) * channelCount * maxBlockSize_);
 }
+
 N4Patch::Assignment* N4Patch::findDriven(const Tree& tree, const PartRecord* record, int parameter) const {
     for (const auto& assignment : tree.assignments)
         if (assignment->driven && assignment->record == record && assignment->parameter == parameter)
@@ -176,4 +178,5 @@ void N4Patch::driveAssignments(int source, bool driven) {
         }
     }
 }
+
 }  // namespace Zov::N4

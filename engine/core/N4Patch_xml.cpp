@@ -21,25 +21,24 @@ int integerAttribute(const XmlElement& element, const char* key) {
 
 std::shared_ptr<PartRecord> N4Patch::createPart(const XmlElement& element, std::string* message) {
     const auto record = std::make_shared<PartRecord>();
-    const std::string typeName = element.attribute("Type").value_or("");
-    record->type = findModuleType(typeName);
-    if (record->type) try {
-            record->module = record->type->create(this, stream_);
-        } catch (const std::exception& failure) {
-            addMessage(message, typeName + ": " + failure.what());
-        }
-    else
-        addMessage(message, "\"" + typeName + "\" isn't a known type of part; its settings are kept");
-
     record->element = element;
     record->muted = integerAttribute(element, "Mute") != 0;
     record->soloed = integerAttribute(element, "Solo") != 0;
-    record->muteGain = record->muted ? 1.0f : 0.0f;
+
+    const std::string typeName = element.attribute("Type").value_or("");
+    const ModuleType* const type = findModuleType(typeName);
+    try {
+        if (type) record->module = type->create(this, stream_);
+    } catch (const std::exception& failure) {
+        addMessage(message, failure.what());
+    }
     if (!record->module) {
-        record->type = nullptr;
+        addMessage(message, "There is no part of type \"" + typeName + "\"; its settings are kept");
         return record;
     }
+
     kxDSP& module = *record->module;
+    record->type = type;
     record->element.children.clear();
     record->voices = dynamic_cast<N4VoiceOwner*>(&module);
     module.setNodeName(element.attribute("id").value_or(element.attribute("Name").value_or("")));
@@ -49,6 +48,7 @@ std::shared_ptr<PartRecord> N4Patch::createPart(const XmlElement& element, std::
     greet(module);
     return record;
 }
+
 bool N4Patch::read(const XmlElement& patch, std::string* message) {
     if (!patch.is("N4Patch")) {
         addMessage(message, "<" + patch.name + "> isn't a patch");
@@ -163,4 +163,5 @@ XmlElement N4Patch::write() const {
     }
     return patch;
 }
+
 }  // namespace Zov::N4

@@ -88,8 +88,6 @@ protected:
     void addVoice(std::unique_ptr<N4Voice> voice);
 
 private:
-    void unlink(N4Voice* voice);
-
     N4VoicePool* pool_;
     std::vector<std::unique_ptr<N4Voice>> voices_;  // as many as the pool may play
     std::vector<N4Voice*> idle_;

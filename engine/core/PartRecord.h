@@ -30,11 +30,12 @@ struct PartRecord {
     Relaxed<bool> muted = false, soloed = false, bypassed = false;
     Relaxed<bool> silencedBySolo = false;  // something else is soloed
 
-    // The audio thread bypasses a part by fading from its output to its input, then stops calling it. The patch's poll
-    // resets it, and only after that it may fade in again.
+    // The audio thread bypasses a part by fading from its output to its input, then stops calling it and all that
+    // stands below it. The patch's poll resets them, and only after that they may sound again.
     enum BypassState : int { Running, FadedOut, Reset };
     std::atomic<int> bypassState{Running};
     float bypassGain = 0, muteGain = 0;  // 0: the part's output, 1: its input
+    bool isNew = true;                   // hasn't been rendered yet: starts without fades
 };
 
 // Children follow their parent. Entries stay where they are for as long as a part may use them.

@@ -6,7 +6,10 @@ void registerBuiltinModules() {
     addModuleCreator("Chorus", createChorus, EffectModule);
     addModuleCreator("Distortion", createDistortion, EffectModule);
     addModuleCreator("OstralDelay", createOstralDelay, EffectModule);
+    addModuleCreator("Preview", createPreview, InstrumentModule);
+    addModuleCreator("SlicePlayer", createSlicePlayer, InstrumentModule);
     addModuleCreator("StereoReverb", createStereoReverb, EffectModule);
+    addModuleCreator("Stretcher", createStretcher, InstrumentModule);
     addModuleCreator("VintagePhaser", createVintagePhaser, EffectModule);
 }
 

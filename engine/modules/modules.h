@@ -10,7 +10,10 @@ void registerBuiltinModules();
 kxDSP* createChorus(kxDSP* owner, kxStreamInfo* stream);
 kxDSP* createDistortion(kxDSP* owner, kxStreamInfo* stream);
 kxDSP* createOstralDelay(kxDSP* owner, kxStreamInfo* stream);
+kxDSP* createPreview(kxDSP* owner, kxStreamInfo* stream);
+kxDSP* createSlicePlayer(kxDSP* owner, kxStreamInfo* stream);
 kxDSP* createStereoReverb(kxDSP* owner, kxStreamInfo* stream);
+kxDSP* createStretcher(kxDSP* owner, kxStreamInfo* stream);
 kxDSP* createVintagePhaser(kxDSP* owner, kxStreamInfo* stream);
 
 }  // namespace Zov::N4

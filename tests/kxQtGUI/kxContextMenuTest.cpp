@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QStyle>
 
 #include "kxQtGUI/kxFrame.h"
 #include "tests/kxQtGUI/pictures.h"

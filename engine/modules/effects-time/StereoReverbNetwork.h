@@ -60,7 +60,7 @@ private:
     SwitchFade fade_{0.00001f};
 };
 
-// Falls from 1 to 0 so that law(x) and law(1 - x) blend two signals evenly.
+// Falls from 1 to 0 so that x and 1 - x blend two signals evenly.
 inline float blendGain(float x) {
     return 1 - 1.35f * x * x + 0.35f * x * x * x;
 }

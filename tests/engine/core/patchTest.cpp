@@ -121,8 +121,8 @@ TEST(Patch, SoloKeepsWhatBelongsToIt) {
 
 TEST(Patch, BypassFadesOutResetsAndFadesIn) {
     TestEngine engine(
-        "<N4Part Type='Tone'/><N4Part Type='Group' Children='2'/><N4Part Type='Double' id='effect'/>"
-        "<N4Part Type='Tone' id='player'/>");
+        "<N4Part Type='Tone'/><N4Part Type='Group' Children='3'/><N4Part Type='Double' id='effect'/>"
+        "<N4Part Type='Thru' Children='1'/><N4Part Type='Tone' id='player'/>");
     auto& group = dynamic_cast<TestGroup&>(*engine.patch().part(1));
     TestModule& effect = engine.part(2);
     engine.midi(0x90, 60, 127);
@@ -143,6 +143,19 @@ TEST(Patch, BypassFadesOutResetsAndFadesIn) {
     EXPECT_FLOAT_EQ(engine.render(TestEngine::blockSize / 2), 3);
     EXPECT_FLOAT_EQ(engine.render(TestEngine::blockSize / 2), 4);
     EXPECT_EQ(effect.log.events.at(0).status, MidiEvent::PitchState);
+}
+
+TEST(Patch, PartsStartWithoutFades) {
+    TestEngine engine(
+        "<N4Part Type='Tone'/><N4Part Type='Tone' Mute='1'/><N4Part Type='Group' Children='1'/>"
+        "<N4Part Type='Double'/>");
+    auto& group = dynamic_cast<TestGroup&>(*engine.patch().part(2));
+    group.bypassing = true;
+    engine.midi(0x90, 60, 127);
+    engine.render(1);
+    EXPECT_FLOAT_EQ(engine.out[0][0], 1);
+    group.bypassing = false;  // nothing to reset: it hasn't run
+    EXPECT_FLOAT_EQ(engine.render(), 2);
 }
 
 TEST(Patch, PartsComeAndGoWithTheirVoices) {

@@ -18,7 +18,7 @@ const ParameterRecord records[] = {
 
 class Tone : public TestModule, public N4Voices<N4Voice> {
 public:
-    Tone(kxDSP* owner, kxStreamInfo* stream) : TestModule(owner, stream), N4Voices(patchContext(owner)->voices) {}
+    Tone(kxDSP* owner, kxStreamInfo* stream) : TestModule(owner, stream), N4Voices(voicePool(owner)) {}
 
     bool midiIn(MidiEvent& event) override {
         TestModule::midiIn(event);

@@ -2,9 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "engine/modules/modules.h"
 #include "tests/engine/modules/RunningModule.h"
@@ -114,6 +116,22 @@ TEST_P(EveryEffect, NeitherAllocatesNorLocksWhileItRenders) {
         int flags = 0;
         module->process(channels, channels, 512, flags, 0);
     }
+}
+
+TEST_P(EveryEffect, ThreadsMaySetParametersWhileItRenders) {
+    RunningModule module(GetParam());
+    std::atomic<bool> stop{false};
+    std::thread editor([&] {
+        for (int i = 0; !stop; ++i) {
+            const int index = i % module->getParameterCount(true);
+            module->setParameter(index, static_cast<float>(i % 11) / 10);
+            module->getParameterInfo(index);
+        }
+    });
+    const StereoSignal out = module.process(noise(48000));
+    stop = true;
+    editor.join();
+    EXPECT_TRUE(std::all_of(out[0].begin(), out[0].end(), [](float sample) { return std::abs(sample) < 100; }));
 }
 
 TEST_P(EveryEffect, KeepsItsValuesAtANewSampleRate) {

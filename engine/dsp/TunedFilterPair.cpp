@@ -1,0 +1,15 @@
+#include "engine/dsp/TunedFilterPair.h"
+
+#include <algorithm>
+#include <cmath>
+
+void TunedFilterPair::setPosition(float frequency) {
+    const double angle = std::clamp(frequency, 0.0004f, 0.999f) * 1.5707964f;
+    b_ = (std::cos(angle) - std::sin(angle)) / (std::cos(angle) + std::sin(angle));
+    // The same pair of prototypes, bent so that their crossover moves to the frequency.
+    const double first = 1 + 0.1489 * b_ * b_, second = 1 + 0.6017 * b_ * b_;
+    k1_ = 2.2978 * b_ / first;
+    k2_ = -(b_ * b_ + 0.1489) / first;
+    k3_ = 3.2034 * b_ / second;
+    k4_ = -(b_ * b_ + 0.6017) / second;
+}

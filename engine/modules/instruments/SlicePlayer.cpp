@@ -1,0 +1,520 @@
+#include "engine/modules/instruments/SlicePlayer.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "engine/core/N4Patch.h"
+#include "engine/modules/modules.h"
+#include "framework/moduleParameterTypes.h"
+
+namespace Zov::N4 {
+namespace {
+
+const kxParameterTypeInt pitchType(-24, 48, "%+d", "semi"), bendType(0, 12, "%d", "semi"),
+    voicesType(1, 15, "%d", "voices");
+const kxParameterTypeFloat fineType(-100, 100, "%+.0f", "cent"), lengthType(67, 133, "%.0f", "%"),
+    tempoType(0, 1000, "%.2f", "bpm");
+const kxParameterTypeBiSquared pitchEnvType(-60, 60, "%+.2f", "semi");
+const kxParameterTypeString filterType("LP|BP|HP|EQ"), snapType("Off|4|8|16|32");
+const kxParameterTypeOnOff onOffType;
+const kxParameterTypePercent percentType;
+const kxParameterTypeBiPercent biPercentType;
+const kxParameterTypeSquared holdType(0, 500, "%.1f", "ms");
+const kxParameterTypeExp cutoffType(20, 40000, nullptr, "Hz");
+const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
+const N4EnvelopeTime decayType(30);
+
+using P = SlicePlayer;
+constexpr int text = fourCharCode("text");
+
+const ParameterRecord parameters[] = {
+    {P::Pitch, "Pitch", 0, 0.5f, "Pitch", &pitchType},
+    {P::Fine, "Fine", 0, 0.5f, "Fine Tune", &fineType},
+    {P::BendRange, "BendRange", 0, 1, "Pitch Bend Range", &bendType},
+    {P::PitchEnvDepth, "PitchEnvDepth", 0, 0.5f, "Pitch Env Depth", &pitchEnvType},
+    {P::Polyphony, "Polyphony", 0, 0.5f, "Polyphony", &voicesType},
+    {P::Start, "Start", 0, 0, "Start", &percentType},
+    {P::Extension, "Extension", 0, 1, "Length", &lengthType},
+    {P::FiltOn, "FiltOn", 0, 1, "Filter", &onOffType},
+    {P::FiltMode, "FiltMode", 0, 0, "Filter Mode", &filterType},
+    {P::Cutoff, "Cutoff", 0, 1, "Cutoff", &cutoffType},
+    {P::Reso, "Reso", 0, 0.2f, "Reso", &percentType},
+    {P::FiltAttack, "FiltAttack", 0, 0, "Filter Attack", &holdType},
+    {P::FiltHold, "FiltHold", 0, 0, "Filter Hold", &holdType},
+    {P::FiltDecay, "FiltDecay", 0, 0.25f, "Filter Decay", &decayType},
+    {P::FiltSustain, "FiltSustain", 0, 0, "Filter Sustain", &percentType},
+    {P::FiltRelease, "FiltRelease", 0, 0.25f, "Filter Release", &decayType},
+    {P::FiltEnvDepth, "FiltEnvDepth", 0, 0.5f, "Filter Env Depth", &biPercentType},
+    {P::FiltEnvVel, "FiltEnvVel", 0, 0, "Filter Env Vel Sens", &percentType},
+    {P::Attack, "Attack", 0, 0.03f, "Attack", &holdType},
+    {P::Hold, "Hold", 0, 0.1f, "Hold", &holdType},
+    {P::Decay, "Decay", 0, 1, "Decay", &decayType},
+    {P::Sustain, "Sustain", 0, 0, "Sustain", &percentType},
+    {P::Release, "Release", 0, 0.2f, "Release", &decayType},
+    {P::Level, "Level", 0, 0.5f, "Level", &levelType},
+    {P::VelSens, "VelSens", 0, 0.5f, "Vel Sens", &percentType},
+    {P::Low, "Low", 0, 1, "Low", &onOffType},
+    {P::Mid, "Mid", 0, 1, "Mid", &onOffType},
+    {P::High, "High", 0, 1, "High", &onOffType},
+    {P::Snap, "Snap", 0, 0, "Snap", &snapType},
+    {P::ContentInfo, "ContentInfo", text, 0},
+    {P::Content, "Content", text, 0},
+    {P::SliceInfo, "SliceInfo", text, 0},
+    {P::OriginalTempo, "OriginalTempo", 0, 0.12f, "Original Tempo", &tempoType},
+    {P::PreviewInSync, "PreviewInSync", 0, 1, "Preview Sync", &onOffType},
+    {P::PreviewLooped, "PreviewLooped", 0, 1, "Preview Looped", &onOffType},
+    {P::UseRootNote, "UseRootNote", 0, 0, "Use Root Note", &onOffType},
+};
+constexpr int shownCount = P::ContentInfo;
+
+MidiEvent sliceEvent(int note, int velocity, int slice) {
+    MidiEvent event = midiMessage(MidiEvent::NoteStart, note, velocity);
+    event.gain = 1;
+    event.releaseHeld = 1;
+    event.slice = slice + 1;
+    return event;
+}
+
+}  // namespace
+
+SlicePlayer::SlicePlayer(kxDSP* owner, kxStreamInfo* stream)
+    : kxDSP(owner, stream),
+      N4Voices(Zov::N4::patchContext(owner) ? Zov::N4::patchContext(owner)->voices : nullptr, settings_),
+      patch_(Zov::N4::patchContext(owner)) {
+    setParameterTable(parameters, shownCount, ParameterCount);
+}
+
+bool SlicePlayer::prepare(kxStreamInfo* stream) {
+    kxDSP::prepare(stream);
+    freeAllVoices();
+    const float rate = stream_->sampleRate();
+    settings_.left.resize(stream_->maxBlockSize());
+    settings_.right.resize(stream_->maxBlockSize());
+    settings_.inverseRate = 1 / rate;
+    settings_.filterEnv.setControlRate(rate / 32);
+    settings_.ampEnv.setControlRate(rate / 32);
+    settings_.filterEnv.setStage(0.4f, EnvelopeParams::VelCurve);
+    settings_.ampEnv.setStage(0.6f, EnvelopeParams::VelCurve);
+    settings_.ampEnv.setStage(0.1f, EnvelopeParams::Overlap);
+    settings_.reverseHeld = false;
+    previewSlice_ = previewCountdown_ = -1;
+    requestedSlice_ = requestedStart_ = 0;
+    bend_ = 0.0f;
+    for (int i = 0; i < ParameterCount; ++i) setParameter(i, getParameter(i));
+    settings_.cutoff = cutoffTarget_;
+    for (auto& cell : cells_) cell = 0;
+    return true;
+}
+
+void SlicePlayer::setParameter(int index, float x) {
+    kxDSP::setParameter(index, x);
+    SliceSettings& s = settings_;
+    const float centred = x - 0.5f;
+    switch (index) {
+        case Pitch:
+        case Fine: updatePitch(); break;
+        case BendRange:
+            bendRange_ = static_cast<float>(bendType.stepOf(x));
+            updatePitch();
+            break;
+        case PitchEnvDepth: s.pitchEnvDepth = 13.8629f * centred * std::abs(centred); break;
+        case Polyphony: setMaxVoices(voicesType.stepOf(x)); break;
+        case Start: s.start = x; break;
+        case Extension: s.extension = 2 * x - 1; break;
+        case FiltOn: s.filterOn = x > 0.5f; break;
+        case FiltMode:
+        case Reso:
+            s.filterMode = filterType.stepOf(getParameter(FiltMode));
+            s.damping = PlayerFilter::dampingOf(getParameter(Reso), s.filterMode);
+            break;
+        case Cutoff: cutoffTarget_ = std::log(s.inverseRate * 125.66371f) + 7.6009f * x; break;
+        case FiltAttack: s.filterEnv.setStage(0.35356f * x, EnvelopeParams::AttackTime); break;
+        case FiltHold: s.filterEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
+        case FiltDecay: s.filterEnv.setStage(x, EnvelopeParams::DecayTime); break;
+        case FiltSustain: s.filterEnv.setStage(x, EnvelopeParams::SustainLevel); break;
+        case FiltRelease: s.filterEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
+        case FiltEnvDepth: s.filterEnvDepth = 24.15f * centred * std::abs(centred) + 6.9f * centred; break;
+        case FiltEnvVel: s.filterEnv.setStage(x, EnvelopeParams::VelSens); break;
+        case Attack: s.ampEnv.setStage(0.35356f * x, EnvelopeParams::AttackTime); break;
+        case Hold: s.ampEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
+        case Decay:
+            s.decay = x;
+            s.ampEnv.setStage(x, EnvelopeParams::DecayTime);
+            break;
+        case Sustain: s.ampEnv.setStage(x, EnvelopeParams::SustainLevel); break;
+        case Release: s.ampEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
+        case Level: s.level = 2 * x * x; break;
+        case VelSens: s.ampEnv.setStage(x, EnvelopeParams::VelSens); break;
+        case Low:
+        case Mid:
+        case High: classes_[index - Low] = x >= 0.5f; break;
+        case PreviewInSync: previewInSync_ = x >= 0.5f; break;
+        case PreviewLooped: previewLooped_ = x >= 0.5f; break;
+        case UseRootNote: s.useRootNote = x >= 0.5f; break;
+        default: break;
+    }
+    s.version = s.version + 1;
+}
+
+void SlicePlayer::updatePitch() {
+    semis_ = static_cast<float>(pitchType.stepOf(getParameter(Pitch))) + 2 * getParameter(Fine) - 1;
+    settings_.pitchRatio = std::exp2(std::clamp(semis_ + bend_ * bendRange_ + extraSemis_, -120.f, 120.f) / 12);
+}
+
+// Content.
+
+bool SlicePlayer::install(std::unique_ptr<SliceList> list) {
+    if (!list) return false;
+    view_.slices = list->slices.data();
+    view_.count = list->count();
+    view_.regionStart = 0;
+    view_.regionEnd = 1;
+    if (list->count() > 0) {
+        view_.regionStart = static_cast<double>(list->slices.front().start) / list->sample->frames;
+        view_.regionEnd = static_cast<double>(list->slices[list->count() - 1].end) / list->sample->frames;
+    }
+    ++view_.listVersion;
+    lengthQuarters_ = 4 * list->length();
+    list_.publish(std::move(list));
+    return true;
+}
+
+bool SlicePlayer::load(const std::string& path) {
+    setParameter(UseRootNote, 0);
+    auto item = content::load(patch_ ? patch_->content : nullptr, path.c_str(), true, isAudition);
+    if (!item || !item->sample()) {
+        if (file_.missing.empty()) file_.missing = path;
+        return false;
+    }
+    auto list = std::make_unique<SliceList>(std::move(item));
+    file_ = {path, list->sample->describe(), ""};
+    contentTempo_ = list->tempo;
+    setParameter(OriginalTempo, list->tempo * 0.001f);
+    return install(std::move(list));
+}
+
+void SlicePlayer::unload() {
+    list_.publish(nullptr);
+    file_ = {};
+    view_.slices = nullptr;
+    view_.count = 0;
+    view_.regionStart = 0;
+    view_.regionEnd = 1;
+    ++view_.listVersion;
+}
+
+bool SlicePlayer::setText(const std::string& text) {
+    if (text.size() < 8) return false;
+    if (!file_.missing.empty()) {
+        waitingText_ = text;
+        return true;
+    }
+    const SliceList* list = list_.current();
+    return list && install(readSlices(*list, text));
+}
+
+bool SlicePlayer::replaceFile(const FileChange& move, bool remove) {
+    const std::string old = move.oldPath ? move.oldPath : "";
+    const std::string next = move.newPath && !remove ? move.newPath : "";
+    if (old.empty()) return false;
+    if (old == file_.missing) {
+        if (next.empty())
+            unload();
+        else if (load(next) && !waitingText_.empty())
+            setText(waitingText_);
+        if (list_.current() || next.empty()) waitingText_.clear();
+        return true;
+    }
+    const SliceList* list = list_.current();
+    if (!list || old != file_.path) return false;
+    if (next.empty()) {
+        unload();
+        return true;
+    }
+    // The slices stay where they are, as far as the new file reaches.
+    auto item = content::load(patch_ ? patch_->content : nullptr, next.c_str(), true, isAudition);
+    if (!item || !item->sample()) return false;
+    file_ = {next, item->sample()->describe(), ""};
+    return install(std::make_unique<SliceList>(*list, list->slices, std::move(item)));
+}
+
+// The slices keep their sound and move to the tempo that the user says the file has.
+bool SlicePlayer::setTempo() {
+    const float tempo = getParameter(OriginalTempo) * 1000;
+    const SliceList* list = list_.current();
+    if (list && list->count() > 0 && tempo > 1 && std::abs(tempo - contentTempo_) > 0.001f) {
+        install(stretchSlices(*list, tempo / contentTempo_));
+        contentTempo_ = tempo;
+    }
+    return false;
+}
+
+void SlicePlayer::tellPatch(int key, const void* bytes, int length) {
+    if (patch_ && patch_->patch) patch_->patch->setData(key, bytes, length);
+}
+
+bool SlicePlayer::setData(int key, const void* bytes, int length) {
+    const SliceList* list = list_.current();
+    const bool hasSlices = list && list->count() > 0;
+    const auto numbers = [&](auto& values) {
+        if (!bytes || length < static_cast<int>(sizeof values)) return false;
+        std::memcpy(&values, bytes, sizeof values);
+        return true;
+    };
+    std::int32_t index = 0;
+    double places[2] = {}, place = 0;
+    switch (key) {
+        case ContentInfo: file_.info = textFrom(bytes, length); return true;
+        case Content:
+            if (const std::string path = textFrom(bytes, length); !path.empty()) return load(path);
+            unload();
+            return true;
+        case SliceInfo: return setText(textFrom(bytes, length));
+        case 38:
+            if (!numbers(index)) return false;
+            requestedSlice_ = std::max(index, -1) + 1;
+            return true;
+        case 39:
+            if (!numbers(index)) return false;
+            requestedStart_ = index >= 0 ? index + 1 : -1;
+            return true;
+        case 40: {
+            if (!bytes || length < 4 || view_.viewCells <= 0) return false;
+            const auto cells = std::min<std::size_t>(view_.viewCells, length / 4);
+            const std::span out(static_cast<std::uint32_t*>(const_cast<void*>(bytes)), cells);
+            if (list)
+                drawSlices(*list, {view_.viewStart, view_.viewLength, static_cast<float>(view_.viewGain)}, out);
+            else
+                std::ranges::fill(out, 0);
+            return true;
+        }
+        case 43: return setTempo();
+        case 45: return numbers(place) && (!hasSlices || install(splitSlice(*list, place)));
+        case 47:
+            if (numbers(index) && hasSlices) install(refitTail(*list, index));
+            return true;
+        case 48: {
+            if (!numbers(place)) return false;
+            if (!hasSlices) return true;
+            int deleted = 0;
+            auto rest = deleteSlice(*list, place, deleted);
+            if (!rest) return false;
+            index = deleted;
+            tellPatch(fourCharCode("dels"), &index, sizeof index);
+            return install(std::move(rest));
+        }
+        case 49: {
+            Slice slice;
+            if (!numbers(slice)) return false;
+            if (hasSlices) install(replaceSlice(*list, view_.lastSlice, slice));
+            return true;
+        }
+        case 50:
+            if (list) tellPatch(fourCharCode("ress"), nullptr, 0);
+            return true;
+        case 51:
+            if (list) load(std::string(file_.path));
+            return true;
+        case 52:
+            if (!numbers(places)) return false;
+            if (hasSlices) install(cropSlices(*list, places[0], places[1]));
+            return true;
+        case PatchKey::FileReplaced:
+        case PatchKey::FileRemoved:
+            return bytes && replaceFile(*static_cast<const FileChange*>(bytes), key == PatchKey::FileRemoved);
+        default: return false;
+    }
+}
+
+const void* SlicePlayer::getData(int key, int& length) {
+    const auto answer = [&](const auto& value) {
+        length = sizeof value;
+        return static_cast<const void*>(&value);
+    };
+    const SliceList* list = list_.current();
+    length = 0;
+    switch (key) {
+        case ContentInfo: return textData(file_.info, length);
+        case Content: return textData(file_.savedPath(), length);
+        case SliceInfo:
+            text_ = !waitingText_.empty() ? waitingText_ : list && list->count() > 0 ? writeSlices(*list) : "";
+            return textData(text_, length);
+        case 37: return answer(lengthQuarters_);
+        case 41:
+        case 42:
+        case fourCharCode("dmf2"):
+            midi_ = list ? exportSlices(*list, key == 41 ? 127 : 2047) : "";
+            length = static_cast<int>(midi_.size());
+            return midi_.empty() ? nullptr : midi_.data();
+        case 44:
+        case fourCharCode("slvw"): return answer(view_);
+        case fourCharCode("keyr"): return answer(keyCount_ = view_.count);
+        case PatchKey::LoadedFiles:
+        case PatchKey::MissingFiles: return file_.fileRecord(key, length);
+        case fourCharCode("CADi"): {
+            static constexpr std::int32_t info[] = {3, 3, 1, 14, 2};
+            return answer(info);
+        }
+        case fourCharCode("CADs"): {
+            // Cells fade by one step with each look at them.
+            const int rest = view_.count == 0 ? 0 : view_.count >= 14 ? 1 : 10;
+            for (std::size_t i = 0; i < cells_.size(); ++i) {
+                const int cell = cells_[i];
+                shownCells_[i] = cell > rest && rest > 0 ? cell - 1 : rest;
+                cells_[i] = shownCells_[i];
+            }
+            return answer(shownCells_);
+        }
+        default: return nullptr;
+    }
+}
+
+// Notes.
+
+bool SlicePlayer::midiIn(MidiEvent& event) {
+    const int kind = event.status & 0xF0, note = event.data1;
+    switch (kind) {
+        case MidiEvent::NoteStart:
+        case MidiEvent::Hit:
+            if (note == PreviewAll)
+                startPreview(0, event.data2);
+            else if (note == Reverse)
+                settings_.reverseHeld = true;
+            else
+                return playSlice(event);
+            return true;
+        case MidiEvent::NoteOn:
+            if (event.data2 > 0) {
+                MidiEvent start = midiMessage(MidiEvent::NoteStart, note, event.data2);
+                start.gain = 1;
+                return midiIn(start);
+            }
+            [[fallthrough]];
+        case MidiEvent::NoteOff:
+            if (note == PreviewAll) {
+                stepPreview(false);
+                endNote(PreviewVoice, false);
+            } else if (note == Reverse) {
+                settings_.reverseHeld = false;
+            } else {
+                endNote(note, kind == MidiEvent::NoteOff && event.data2 == 0x80);
+            }
+            return true;
+        case MidiEvent::PitchState:
+            bend_ = event.pitch;
+            extraSemis_ = event.finePitch;
+            updatePitch();
+            return true;
+        case MidiEvent::Controller:
+            if (note == 120 || note == 123) {
+                settings_.reverseHeld = false;
+                forEachVoice([](SliceVoice& voice) { voice.release(false); });
+            }
+            if (note == 121) {
+                bend_ = 0.0f;
+                updatePitch();
+            }
+            return true;
+        default: return false;
+    }
+}
+
+void SlicePlayer::endNote(int note, bool killed) {
+    forEachVoice([&](SliceVoice& voice) {
+        if (voice.note == note) voice.release(killed);
+    });
+}
+
+void SlicePlayer::resetVoice(N4Voice* voice) {
+    static_cast<SliceVoice*>(voice)->release(true);
+}
+
+bool SlicePlayer::playSlice(const MidiEvent& event) {
+    if (event.status == MidiEvent::Hit && event.start < 0) return false;
+    if (event.releaseHeld)
+        forEachVoice([](SliceVoice& voice) {
+            if (voice.yields()) voice.release(false);
+        });
+    const SliceList* list = list_.current();
+    const int index = event.slice != 0 ? event.slice - 1 : event.data1 - FirstSlice + event.transposition;
+    if (!list || index < 0 || index >= list->count()) return true;
+    view_.lastSlice = index;
+    const Slice& slice = list->slices[index];
+    if (slice.mute || !classes_[slice.tag]) return true;
+    if (SliceVoice* voice = allocateVoice()) voice->start(event, *list, index, *stream_);
+    light(index, list->count(), event.data2);
+    return true;
+}
+
+void SlicePlayer::light(int slice, int count, int velocity) {
+    if (count >= 14) {
+        cells_[slice * 14 / count] = velocity / 16 + 2;
+    } else {
+        const int pair = slice * 7 / count;
+        cells_[2 * pair] = cells_[2 * pair + 1] = velocity / 16 + 12;
+    }
+}
+
+// All slices in turn, in time.
+
+void SlicePlayer::startPreview(int slice, int velocity) {
+    previewVelocity_ = velocity;
+    previewSlice_ = slice;
+    previewCountdown_ = 0;
+}
+
+void SlicePlayer::stepPreview(bool sounds) {
+    const SliceList* list = list_.current();
+    const int count = list ? list->count() : 0;
+    const int index = previewSlice_ >= 0 && previewSlice_ < count ? previewSlice_ : 0;
+    previewSlice_ = previewCountdown_ = -1;
+    if (!sounds || count == 0) return;
+
+    const bool isLast = index + 1 == count;
+    // Without any length it would never get on.
+    if (list->length() > 0 && (!isLast || previewLooped_)) {
+        const double framesPerBeat =
+            previewInSync_ ? stream_->samplesPerQuarterNote() : 60 / list->tempo * stream_->sampleRate();
+        const double length = (list->slices[index + 1].position - list->slices[index].position) * framesPerBeat;
+        previewSlice_ = isLast ? 0 : index + 1;
+        previewCountdown_ = static_cast<int>(std::clamp(length + 0.5, 1.0, 2e9));
+    }
+    playSlice(sliceEvent(PreviewVoice, previewVelocity_, index));
+}
+
+void SlicePlayer::takeRequests() {
+    const int slice = requestedSlice_.exchange(0), start = requestedStart_.exchange(0);
+    if (slice != 0)
+        playSlice(sliceEvent(FirstSlice, 100, slice - 1));
+    else if (start < 0)
+        stepPreview(false);
+    else if (start > 0 && list_.current() && start <= list_.current()->count())
+        startPreview(start - 1, 100);
+}
+
+void SlicePlayer::process(float* const*, float* const* out, int frames, int& flags, int offset) {
+    const float reach = static_cast<float>(frames) * 32 * settings_.inverseRate;
+    settings_.cutoff += std::clamp(cutoffTarget_ - settings_.cutoff, -reach, reach);
+    list_.retireUnused(patch_ ? patch_->content : nullptr, [this](const SliceList* list) {
+        for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
+            if (static_cast<SliceVoice*>(voice)->list() == list) return true;
+        return false;
+    });
+    takeRequests();
+
+    for (int done = 0; done < frames;) {
+        if (previewCountdown_ == 0) stepPreview(true);
+        const int count = previewCountdown_ > 0 ? std::min(previewCountdown_, frames - done) : frames - done;
+        if (newestVoice()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
+        const int at = offset + done;
+        renderVoices([&](SliceVoice& voice) { return voice.render(out[0] + at, out[1] + at, count); });
+        if (previewCountdown_ > 0) previewCountdown_ -= count;
+        done += count;
+    }
+}
+
+kxDSP* createSlicePlayer(kxDSP* owner, kxStreamInfo* stream) {
+    return new SlicePlayer(owner, stream);
+}
+
+}  // namespace Zov::N4

@@ -1,0 +1,68 @@
+// One note of the slice player: a slice, played once.
+#pragma once
+
+#include "engine/core/N4Voice.h"
+#include "engine/dsp/WorkBuffer.h"
+#include "engine/modules/instruments/SampleReader.h"
+#include "engine/modules/instruments/SliceList.h"
+#include "engine/modules/instruments/envelopes.h"
+#include "engine/modules/instruments/playerFilter.h"
+#include "framework/MidiEvent.h"
+#include "framework/kxStreamInfo.h"
+
+namespace Zov::N4 {
+
+// What the module tells its voices. Any thread may set what is Relaxed.
+struct SliceSettings {
+    Relaxed<int> version = 0;  // changes with every setting
+    Relaxed<int> filterMode = 0;
+    Relaxed<bool> filterOn = true, useRootNote = false;
+    Relaxed<float> inverseRate = 1 / 44100.f;
+    Relaxed<float> pitchRatio = 1.0f, pitchEnvDepth = 0.0f;
+    Relaxed<float> start = 0.0f;      // of each slice
+    Relaxed<float> extension = 1.0f;  // -1..1: cut short .. lengthened
+    Relaxed<float> damping = 0.5f, filterEnvDepth = 0.0f, level = 0.5f, decay = 1.0f;
+    EnvelopeParams filterEnv, ampEnv;
+
+    // The audio thread's.
+    bool reverseHeld = false;
+    float cutoff = 0;  // natural logarithm of radians for each output frame
+    WorkBuffer left, right;
+};
+
+class SliceVoice final : public N4Voice {
+public:
+    explicit SliceVoice(SliceSettings& settings) : settings_(settings) {}
+
+    void start(const MidiEvent& event, const SliceList& list, int index, const kxStreamInfo& stream);
+    bool render(float* left, float* right, int frames);  // adds to both; false when the slice is over
+    void release(bool killed);
+
+    const SliceList* list() const { return list_; }
+    // Notes that release others spare those that don't do so themselves, and those that have only just begun.
+    bool yields() const { return state > Released && guard_ < 0; }
+
+private:
+    void control();
+    void read(int done, int frames);
+
+    SliceSettings& settings_;
+    const SliceList* list_ = nullptr;
+    SampleReader reader_;
+    int version_ = 0;
+    int guard_ = 0;  // frames until it yields, then -1; 0 for a voice that never does
+    int preDelay_ = 0, tailFrames_ = 0;
+    float baseRate_ = 1, rate_ = 1;  // source frames for each output frame
+
+    EnvelopeState filterEnv_, ampEnv_;
+    PlayerFilter filter_;
+    PlayerFilter::Memory memory_[2];
+    float dc_[2] = {}, dcCoefficient_ = 0;
+    float cutoffOffset_ = 0, reso_ = 0;
+    float level_ = 0, pan_ = 0.5f;  // of this slice
+    float gains_[2] = {}, gainSteps_[2] = {};
+    int countdown_ = 0;
+};
+static_assert(sizeof(SliceVoice) <= 27944);
+
+}  // namespace Zov::N4

@@ -1,0 +1,526 @@
+#include "engine/modules/instruments/Stretcher.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "engine/content/WaveformOverview.h"
+#include "engine/modules/modules.h"
+#include "framework/moduleParameterTypes.h"
+
+namespace Zov::N4 {
+namespace {
+
+const kxParameterTypeInt pitchType(-24, 48, "%+d", "semi"), bendType(0, 12, "%d", "semi"),
+    voicesType(1, 15, "%d", "voices");
+const kxParameterTypeFloat fineType(-100, 100, "%+.0f", "cent"), speedType(0, 200, "%.1f", "%"),
+    formantType(-12, 12, "%+.2f"), tempoType(0, 1000, "%.2f", "bpm");
+const kxParameterTypeString modeType("Polyphonic|Monophonic|Vocoder|Cyclic|Varispeed"), filterType("LP|BP|HP|EQ"),
+    keyPanType("0|1|2|3|4|5|6|7|8|9|10|Alt|Rnd"), loopType("One-Shot|Looped"),
+    userModeType("Solo/Vocals|Mix/Chords|Drum/Perc|Vocodize|Lo-Fi|Sampler");
+const kxParameterTypeOnOff onOffType;
+const kxParameterTypePercent percentType;
+const kxParameterTypeBiPercent biPercentType;
+const kxParameterTypeSquared windowType(1, 97, "%.2f", "ms"), holdType(0, 500, "%.1f", "ms");
+const kxParameterTypeExp cutoffType(20, 40000, nullptr, "Hz");
+const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
+const N4EnvelopeTime attackType(100), decayType(30);
+
+using P = Stretcher;
+constexpr int text = fourCharCode("text");
+
+const ParameterRecord parameters[] = {
+    {P::Pitch, "Pitch", 0, 0.5f, "Pitch", &pitchType},
+    {P::Fine, "Fine", 0, 0.5f, "Fine", &fineType},
+    {P::BendRange, "BendRange", 0, 1, "Pitch Bend Range", &bendType},
+    {P::Polyphony, "Polyphony", 0, 0, "Polyphony", &voicesType},
+    {P::Mode, "Mode", 0, 0, "Mode", &modeType},
+    {P::TempoSync, "TempoSync", 0, 1, "Tempo Sync", &onOffType},
+    {P::SelfSync, "SelfSync", 0, 0, "Self Sync", &onOffType},
+    {P::GrooveDepth, "GrooveDepth", 0, 1, "Groove Depth", &percentType},
+    {P::Speed, "Speed", 0, 0.5f, "Speed", &speedType},
+    {P::Window, "Window", 0, 0.67f, "Grain Size", &windowType},
+    {P::Transients, "Transients", 0, 0.75f, "Keep Transients", &percentType},
+    {P::Random, "Random", 0, 0, "Random", &percentType},
+    {P::Formant, "Formant", 0, 0.5f, "Formant", &formantType},
+    {P::KeyFormant, "KeyFormant", 0, 1, "Formant Keyscale", &biPercentType},
+    {P::Start, "Start", 0, 0, "Start", &percentType},
+    {P::FiltOn, "FiltOn", 0, 1, "Filter", &onOffType},
+    {P::FiltMode, "FiltMode", 0, 0, "Filter Mode", &filterType, nullptr, 2},
+    {P::Cutoff, "Cutoff", 0, 1, "Cutoff", &cutoffType},
+    {P::Reso, "Reso", 0, 0.1f, "Resonance", &percentType},
+    {P::FiltAttack, "FiltAttack", 0, 0, "Filter Attack", &attackType},
+    {P::FiltHold, "FiltHold", 0, 0, "Filter Hold", &holdType},
+    {P::FiltDecay, "FiltDecay", 0, 0.5f, "Filter Decay", &decayType},
+    {P::FiltSustain, "FiltSustain", 0, 0, "Filter Sustain", &percentType},
+    {P::FiltRelease, "FiltRelease", 0, 0.5f, "Filter Release", &decayType},
+    {P::FiltEnvDepth, "FiltEnvDepth", 0, 0.5f, "Filter Env Depth", &biPercentType},
+    {P::FiltEnvVel, "FiltEnvVel", 0, 0, "Filter Env Vel Sens", &percentType},
+    {P::FiltKey, "FiltKey", 0, 1, "Filter Keytrack", &percentType},
+    {P::Attack, "Attack", 0, 0, "Attack", &attackType},
+    {P::Hold, "Hold", 0, 0, "Hold", &holdType},
+    {P::Decay, "Decay", 0, 0.5f, "Decay", &decayType},
+    {P::Sustain, "Sustain", 0, 1, "Sustain", &percentType},
+    {P::Release, "Release", 0, 0.1f, "Release", &decayType},
+    {P::Level, "Level", 0, 0.5f, "Level", &levelType},
+    {P::VelSens, "VelSens", 0, 0.5f, "Vel Sens", &percentType},
+    {P::KeyPan, "KeyPan", 0, 0, "Key Pan", &keyPanType},
+    {P::Test, "Test", 0, 0, "Test", &percentType},
+    {P::ContentInfo, "ContentInfo", text, 0},
+    {P::Content, "Content", text, 0},
+    {P::ViewData, "ViewData", 0, 0},
+    {P::LevelCurve, "LevelCurve", 0, 0},
+    {P::PanCurve, "PanCurve", 0, 0},
+    {P::LoopMode, "LoopMode", 0, 0, "Play Mode", &loopType},
+    {P::UserMode, "UserMode", 0, 0.2f, "Mode", &userModeType, nullptr, 3},
+    {P::Tempo, "Tempo", 0, 0.12f, "Tempo", &tempoType, nullptr, 3},
+};
+constexpr int shownCount = P::ContentInfo;
+
+}  // namespace
+
+Stretcher::Stretcher(kxDSP* owner, kxStreamInfo* stream)
+    : kxDSP(owner, stream),
+      N4Voices(Zov::N4::patchContext(owner) ? Zov::N4::patchContext(owner)->voices : nullptr, settings_),
+      patch_(Zov::N4::patchContext(owner)),
+      owner_(owner) {
+    setParameterTable(parameters, shownCount, ParameterCount);
+}
+
+bool Stretcher::prepare(kxStreamInfo* stream) {
+    kxDSP::prepare(stream);
+    freeAllVoices();
+    held_.clear();
+    pedal_ = false;
+    view_.playPosition = -1.0;
+    const float rate = stream_->sampleRate();
+    settings_.left.resize(stream_->maxBlockSize());
+    settings_.right.resize(stream_->maxBlockSize());
+    settings_.inverseRate = 1 / rate;
+    settings_.filterEnv.setControlRate(rate / 32);
+    settings_.ampEnv.setControlRate(rate / 32);
+    settings_.filterEnv.setStage(0.4f, EnvelopeParams::VelCurve);
+    settings_.ampEnv.setStage(0.6f, EnvelopeParams::VelCurve);
+    settings_.ampEnv.setStage(0.1f, EnvelopeParams::Overlap);
+    settings_.alternatePan = 0.5f;
+    bend_ = 0.0f;
+    for (int i = 0; i < shownCount; ++i) setParameter(i, getParameter(i));
+    settings_.cutoff = cutoffTarget_;
+    return true;
+}
+
+void Stretcher::setParameter(int index, float x) {
+    kxDSP::setParameter(index, x);
+    StretchSettings& s = settings_;
+    const float centred = x - 0.5f;
+    switch (index) {
+        case Pitch:
+        case Fine: updatePitch(); break;
+        case BendRange:
+            bendRange_ = static_cast<float>(bendType.stepOf(x));
+            updatePitch();
+            break;
+        case Polyphony:
+            legato_ = s.mode != StretchSettings::Varispeed;
+            setMaxVoices(legato_ ? 1 : 8);
+            break;
+        case Mode:
+            s.mode = modeType.stepOf(x);
+            if (s.mode < StretchSettings::Cyclic) analysePending_ = true;
+            setParameter(Polyphony, getParameter(Polyphony));
+            break;
+        case TempoSync:
+            tempoSync_ = x >= 0.5f;
+            updateSpeed();
+            break;
+        case SelfSync: selfSync_ = x >= 0.5f; break;
+        case Speed: updateSpeed(); break;
+        case Window: s.grainRate = s.inverseRate * 1000 / windowType.realValue(x); break;
+        case Transients: s.transients = x; break;
+        case Random: s.randomDepth = 0.3465736f * x * x; break;
+        case Formant: s.formantShift = 1.3862944f * centred; break;
+        case KeyFormant: s.formantKeyscale = 0.11552453f * centred; break;
+        case Start: s.start = x; break;
+        case FiltOn: s.filterOn = x >= 0.5f; break;
+        case FiltMode:
+            s.filterMode = filterType.stepOf(x);
+            updateDamping();
+            break;
+        case Cutoff: cutoffTarget_ = std::log(s.inverseRate * 125.66371f) + 7.6009f * x; break;
+        case Reso: updateDamping(); break;
+        case FiltAttack: s.filterEnv.setStage(x, EnvelopeParams::AttackTime); break;
+        case FiltHold: s.filterEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
+        case FiltDecay: s.filterEnv.setStage(x, EnvelopeParams::DecayTime); break;
+        case FiltSustain: s.filterEnv.setStage(x, EnvelopeParams::SustainLevel); break;
+        case FiltRelease: s.filterEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
+        case FiltEnvDepth: s.filterEnvDepth = 24.15f * centred * std::abs(centred) + 6.9f * centred; break;
+        case FiltEnvVel: s.filterEnv.setStage(x, EnvelopeParams::VelSens); break;
+        case FiltKey: s.keytrack = 0.057762265f * x; break;
+        case Attack:
+            s.ampEnv.setStage(x, EnvelopeParams::AttackTime);
+            s.ampEnv.setStage(0.2f * x + 0.4f, EnvelopeParams::AttackCurve);
+            break;
+        case Hold: s.ampEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
+        case Decay:
+            s.decay = x;
+            s.ampEnv.setStage(x, EnvelopeParams::DecayTime);
+            break;
+        case Sustain: s.ampEnv.setStage(x, EnvelopeParams::SustainLevel); break;
+        case Release: s.ampEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
+        case Level: s.level = 4 * x * x; break;
+        case VelSens: s.ampEnv.setStage(x, EnvelopeParams::VelSens); break;
+        case KeyPan: s.keyPan = keyPanType.stepOf(x); break;
+        case LoopMode: s.looped = x >= 0.5f; break;
+        case UserMode:
+            if (userModeType.stepOf(x) == 1) askOwner(Window, 0.78f);
+            if (userModeType.stepOf(x) == 2) askOwner(Window, 0.33f);
+            break;
+        case Tempo:
+            if (x > 0.001f) {
+                inverseTempo_ = 0.001f / x;
+                updateLength();
+            }
+            updateSpeed();
+            break;
+        default: break;
+    }
+    changed();
+}
+
+void Stretcher::askOwner(int index, float x) {
+    if (owner_) owner_->setChildParameter(this, index, x);
+}
+
+void Stretcher::updatePitch() {
+    semis_ = static_cast<float>(pitchType.stepOf(getParameter(Pitch))) + 2 * getParameter(Fine) - 1;
+    settings_.totalSemis = bend_ * bendRange_ + semis_ + extraSemis_;
+}
+
+void Stretcher::updateSpeed() {
+    settings_.speedRatio = tempoSync_ ? static_cast<float>(stream_->tempo()) * inverseTempo_ : 2 * getParameter(Speed);
+    changed();
+}
+
+void Stretcher::updateDamping() {
+    settings_.damping = PlayerFilter::dampingOf(getParameter(Reso), settings_.filterMode);
+}
+
+void Stretcher::updateLength() {
+    const StretchContent* content = content_.current();
+    if (!content) return;
+    beats_ = static_cast<float>(content->sample->frames) / (60 * inverseTempo_ * content->sample->rate);
+    sixteenths_ = 4 * beats_;
+    ++view_.version;
+}
+
+void Stretcher::tempoChanged(int flags, double) {
+    if (flags & zovPlugin::Transport::Tempo) updateSpeed();
+}
+
+// Content.
+
+void Stretcher::analyse(StretchContent& content, bool pitchToo) {
+    content.beats = &content.sample->analysis<BeatAnalysis>();
+    if (pitchToo) content.pitch = &content.sample->analysis<PitchAnalysis>();
+}
+
+bool Stretcher::load(const std::string& path) {
+    auto item = content::load(patch_ ? patch_->content : nullptr, path.c_str(), registersContent, isAudition);
+    if (!item || !item->sample()) {
+        if (file_.missing.empty()) file_.missing = path;
+        return false;
+    }
+    auto content = std::make_unique<StretchContent>();
+    Sample& sample = *item->sample();
+    content->item = std::move(item);
+    content->sample = &sample;
+    content->rootNote = foldRootKey(sample.rootKey());
+    // Following the pitch through a very long file takes too long for browsing: it plays in grains of fixed size.
+    const bool isLong = sample.frames > 600 * sample.rate;
+    if (!isAudition || settings_.mode != StretchSettings::Varispeed)
+        analyse(*content, settings_.mode < StretchSettings::Cyclic && !(isAudition && isLong));
+    const float tempo = content->beats ? content->beats->tempo : sample.tempo > 0 ? sample.tempo : 120;
+
+    view_ = {.contentFrames = sample.frames, .version = view_.version + 1};
+    const bool looped = sample.loopLength > 0;
+    view_.loopLength = looped ? static_cast<double>(sample.loopLength) / sample.frames : 1;
+    view_.loopEnd = looped ? static_cast<double>(sample.loopEnd) / sample.frames : 1;
+    applyView();
+    settings_.levelCurve.publish(std::make_unique<WarpMap>());
+    settings_.panCurve.publish(std::make_unique<WarpMap>());
+    file_ = {path, sample.describe(), ""};
+    content_.publish(std::move(content));
+    setParameter(Tempo, tempo * 0.001f);
+    if (settings_.looped != looped) askOwner(LoopMode, looped ? 1 : 0);
+    return true;
+}
+
+void Stretcher::unload() {
+    content_.publish(nullptr);
+    file_ = {};
+    ++view_.version;
+}
+
+void Stretcher::applyView() {
+    settings_.viewStart = view_.viewStart;
+    settings_.viewEnd = view_.viewEnd;
+    settings_.loopLength = view_.loopLength;
+    settings_.loopEnd = view_.loopEnd;
+}
+
+bool Stretcher::replaceFile(const FileChange& move) {
+    const std::string old = move.oldPath ? move.oldPath : "", next = move.newPath ? move.newPath : "";
+    if (old.empty() || (old != file_.path && old != file_.missing)) return false;
+    const View before = view_;
+    if (next.empty())
+        unload();
+    else
+        load(next);
+    view_.viewStart = before.viewStart;
+    view_.viewEnd = before.viewEnd;
+    view_.loopLength = before.loopLength;
+    view_.loopEnd = before.loopEnd;
+    ++view_.version;
+    applyView();
+    return true;
+}
+
+void Stretcher::pollObserver() {
+    kxDSP::pollObserver();
+    if (!analysePending_.exchange(false)) return;
+    const StretchContent* content = content_.current();
+    if (!content || (content->beats && content->pitch)) return;
+    auto analysed = std::make_unique<StretchContent>();
+    analysed->item = content::share(content->item);
+    analysed->sample = content->sample;
+    analysed->rootNote = content->rootNote;
+    analyse(*analysed, true);
+    const bool tellsTempo = !content->beats;
+    const float tempo = analysed->beats->tempo;
+    content_.publish(std::move(analysed));
+    if (tellsTempo) setParameter(Tempo, tempo * 0.001f);
+}
+
+bool Stretcher::setData(int key, const void* bytes, int length) {
+    switch (key) {
+        case ContentInfo: file_.info = textFrom(bytes, length); return true;
+        case Content:
+            if (const std::string path = textFrom(bytes, length); !path.empty()) return load(path);
+            unload();
+            return true;
+        case ViewData: {
+            if (!bytes || length <= 40) return true;
+            std::array<double, 5> values;
+            std::memcpy(values.data(), bytes, sizeof values);
+            if (values[0] != 1)
+                for (double& value : values) {
+                    auto* const first = reinterpret_cast<char*>(&value);
+                    std::reverse(first, first + sizeof value);
+                }
+            if (values[0] != 1) return false;
+            for (double& value : values) value = value > 0 ? std::min(value, 1.0) : 0;  // also what isn't a number
+            view_.viewStart = std::min(values[1], values[2]);
+            view_.viewEnd = values[2];
+            view_.loopLength = values[3];
+            view_.loopEnd = values[4];
+            ++view_.version;
+            applyView();
+            return true;
+        }
+        case LevelCurve:
+        case PanCurve: {
+            auto curve = WarpMap::parse(bytes, static_cast<std::size_t>(std::max(length, 0)), 0.5f);
+            if (!curve) return false;
+            (key == LevelCurve ? settings_.levelCurve : settings_.panCurve).publish(std::move(curve));
+            return true;
+        }
+        case 48:
+            view_.editor1 = 0;
+            view_.editor2 = 1;
+            return true;
+        case PatchKey::FileReplaced:
+        case PatchKey::FileRemoved: return bytes && replaceFile(*static_cast<const FileChange*>(bytes));
+        default: return false;
+    }
+}
+
+const void* Stretcher::getData(int key, int& length) {
+    const auto answer = [&](const auto& value) {
+        length = sizeof value;
+        return static_cast<const void*>(&value);
+    };
+    length = 0;
+    switch (key) {
+        case ContentInfo: return textData(file_.info, length);
+        case Content: return textData(file_.savedPath(), length);
+        case ViewData: return answer(view_);
+        case LevelCurve:
+        case PanCurve: {
+            const auto& entries = (key == LevelCurve ? settings_.levelCurve : settings_.panCurve).current()->entries;
+            length = static_cast<int>(entries.size() * sizeof(WarpMap::Entry));
+            return entries.data();
+        }
+        case 45: return answer(beats_);
+        case 46: return answer(sixteenths_);
+        case 47:
+            if (const StretchContent* content = content_.current()) {
+                length = sizeof(void*);
+                return &content->sample->analysis<WaveformOverview>();
+            }
+            return nullptr;
+        case PatchKey::LoadedFiles:
+        case PatchKey::MissingFiles: return file_.fileRecord(key, length);
+        case fourCharCode("CADi"): {
+            static constexpr std::int32_t info[] = {3, 2, 1, 1, 0};
+            return answer(info);
+        }
+        case fourCharCode("CADs"): {
+            const double position = view_.playPosition;
+            activityStep_ = position >= 0 ? 1 + static_cast<int>(31.9 * position) : 0;
+            return answer(activityStep_);
+        }
+        default: return nullptr;
+    }
+}
+
+// Notes.
+
+bool Stretcher::midiIn(MidiEvent& event) {
+    const int controller = event.data1;
+    switch (event.status & 0xF0) {
+        case MidiEvent::NoteStart:
+        case MidiEvent::Hit: return event.data2 == 0 || !content_.current() || startNote(event);
+        case MidiEvent::Retune:
+            forEachVoice([&](StretchVoice& voice) {
+                const bool matches = event.retuneScope[0] || (event.retuneScope[1] ? voice.note % 12 == event.data1 % 12
+                                                                                   : voice.note == event.data1);
+                if (matches) voice.retune(event.pitch);
+            });
+            return true;
+        case MidiEvent::PitchState:
+            bend_ = event.pitch;
+            extraSemis_ = event.finePitch;
+            updatePitch();
+            return true;
+        case MidiEvent::NoteOff:
+        case MidiEvent::NoteOn:
+            endNote(event.data1, (event.status & 0xF0) == MidiEvent::NoteOff && event.data2 == 0x80);
+            return true;
+        case MidiEvent::Controller:
+            if (controller == 64) setPedal(event.data2 > 63);
+            if (controller == 120 || controller == 123) endAllNotes(controller == 120);
+            if (controller == 121) {
+                bend_ = 0.0f;
+                updatePitch();
+                setPedal(false);
+            }
+            return true;
+        default: return false;
+    }
+}
+
+bool Stretcher::startNote(const MidiEvent& event) {
+    const StretchContent& content = *content_.current();
+    const StretchSettings& s = settings_;
+    const int frames = content.sample->frames;
+    const double startFrame = (s.viewStart + (s.viewEnd - s.viewStart) * s.start) * frames;
+
+    // An event that comes late starts where it would have got to by now.
+    double position = 0;
+    if (event.status == MidiEvent::Hit && event.start < 0) {
+        position =
+            -event.start * s.speedRatio * content.sample->rate * s.inverseRate * stream_->samplesPerQuarterNote();
+        if (s.mode == StretchSettings::Varispeed) {
+            const float semis = static_cast<float>(event.data1 + event.transposition - content.rootNote) +
+                                event.finePitch + content.sample->fineTune() + s.totalSemis;
+            position *= std::exp2(std::clamp(semis, -120.f, 120.f) / 12);
+        }
+        position += startFrame;
+        if (!(position < frames)) return false;
+    }
+    const bool caughtUp = position > 0;
+
+    StretchVoice* held = nullptr;
+    forEachVoice([&](StretchVoice& voice) {
+        if (!held && voice.state > N4Voice::Released) held = &voice;
+    });
+    if (legato_ && !event.releaseHeld) {
+        held_.push(event);
+        if (held) {
+            held->glideTo(event.data1);
+            return true;
+        }
+    }
+    if (event.releaseHeld)
+        forEachVoice([](StretchVoice& voice) {
+            if (voice.state > N4Voice::Released && voice.releasesOthers) voice.release(false);
+        });
+    if (!caughtUp) position = selfSync_ && held ? held->position() : startFrame;
+    if (StretchVoice* voice = allocateVoice()) voice->start(event, content, position, caughtUp);
+    return true;
+}
+
+void Stretcher::endNote(int note, bool killed) {
+    const MidiEvent* const before = held_.remove(note);
+    forEachVoice([&](StretchVoice& voice) {
+        if (voice.note != note || (!killed && voice.state <= N4Voice::Released)) return;
+        if (killed)
+            voice.release(true);
+        else if (pedal_)
+            voice.state = N4Voice::HeldByPedal;
+        else if (legato_ && before)
+            voice.glideTo(before->data1);
+        else
+            voice.release(false);
+    });
+}
+
+void Stretcher::endAllNotes(bool killed) {
+    held_.clear();
+    forEachVoice([&](StretchVoice& voice) {
+        if (killed)
+            voice.release(true);
+        else if (voice.state <= N4Voice::Released)
+            return;
+        else if (pedal_)
+            voice.state = N4Voice::HeldByPedal;
+        else
+            voice.release(false);
+    });
+}
+
+void Stretcher::setPedal(bool down) {
+    if (pedal_ && !down)
+        forEachVoice([](StretchVoice& voice) {
+            if (voice.state == N4Voice::HeldByPedal) voice.release(false);
+        });
+    pedal_ = down;
+}
+
+void Stretcher::resetVoice(N4Voice* voice) {
+    static_cast<StretchVoice*>(voice)->release(true);
+}
+
+void Stretcher::process(float* const*, float* const* out, int frames, int& flags, int offset) {
+    const float reach = static_cast<float>(frames) * 32 * settings_.inverseRate;
+    settings_.cutoff += std::clamp(cutoffTarget_ - settings_.cutoff, -reach, reach);
+
+    content::Store* const store = patch_ ? patch_->content : nullptr;
+    content_.retireUnused(store, [this](const StretchContent* content) {
+        for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
+            if (static_cast<StretchVoice*>(voice)->content() == content) return true;
+        return false;
+    });
+    settings_.levelCurve.retireUnused(store);
+    settings_.panCurve.retireUnused(store);
+
+    if (newestVoice()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
+    renderVoices([&](StretchVoice& voice) { return voice.render(out[0] + offset, out[1] + offset, frames); });
+    const auto* voice = static_cast<StretchVoice*>(newestVoice());
+    view_.playPosition = voice ? voice->position() / voice->content()->sample->frames : -1;
+}
+
+kxDSP* createStretcher(kxDSP* owner, kxStreamInfo* stream) {
+    return new Stretcher(owner, stream);
+}
+
+}  // namespace Zov::N4

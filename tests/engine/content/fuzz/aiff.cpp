@@ -1,0 +1,2 @@
+// AIFF and AIFC files.
+#include "tests/engine/content/fuzz/audioFile.h"

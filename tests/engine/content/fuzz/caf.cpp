@@ -1,0 +1,2 @@
+// CAF files.
+#include "tests/engine/content/fuzz/audioFile.h"

@@ -1,0 +1,2 @@
+// Wave64 files.
+#include "tests/engine/content/fuzz/audioFile.h"
