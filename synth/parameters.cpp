@@ -290,9 +290,6 @@ const kxParameterType& lfoRateFree = lfoRate;
 const kxParameterType& lfoRateSynced = lengths;
 const kxParameterType& morphSpeedFree = pathRate;
 const kxParameterType& morphSpeedSynced = pathLengths;
-const kxParameterType& percentType = percent;
-const kxParameterType& bipolarType = bipolar;
-const kxParameterType& onOffType = onOff;
 
 const std::vector<ParameterRecord>& parameterRecords() {
     static const Table table = [] {
