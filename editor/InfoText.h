@@ -1,11 +1,16 @@
 // The text of the help panel.
 #pragma once
 
-#include <QPlainTextEdit>
+#include <QtWidgets/QPlainTextEdit>
 
-class InfoText : public QPlainTextEdit {
+class InfoText final : public QPlainTextEdit {
     Q_OBJECT
-
 public:
-    explicit InfoText(QWidget* parent = nullptr) : QPlainTextEdit(parent) {}
+    explicit InfoText(QWidget* panel) : QPlainTextEdit(panel), panel_(panel) {}
+
+protected:
+    void mousePressEvent(QMouseEvent*) override { panel_->hide(); }
+
+private:
+    QWidget* const panel_;
 };
