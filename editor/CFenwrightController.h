@@ -17,13 +17,14 @@ class MultiPurposeDisplay;
 class CFenwrightController : public QObject, public zov::Node {
     Q_OBJECT
 public:
-    // With the actions that load, save and reset the MIDI assignments, if wanted.
-    CFenwrightController(zov::Node* parent, CFenwrightPlugin& plugin, bool withAssignmentActions);
+    static constexpr char defaultPageAction[] = "_defaultpage_";  // whatever the window has chosen
+
+    CFenwrightController(zov::Node* parent, CFenwrightPlugin& plugin);
     ~CFenwrightController() override;
 
     // Set by the window before the first page.
     QWidget* pageContainer = nullptr;
-    QString defaultPage;  // the action that "_defaultpage_" stands for
+    QString defaultPage;  // the action that defaultPageAction stands for
     QPointer<MultiPurposeDisplay> display;
 
     virtual void addAction(const QString& name, std::unique_ptr<Action> action);
@@ -34,10 +35,10 @@ public:
     QString pageAction() const { return pageAction_; }  // the action that opened it
 
     Page* showPage(const QString& typeName);  // closes the one before; an empty name does only that
-    Page* openPage(const Action* action, const QString& typeName);
-    virtual void showPageByAction(const QString& name);  // may be "_defaultpage_"
-    void showPageDelayed(const QString& name);           // from the event loop
-    void showInfoText(const QString& text);              // in the header
+    Page* openPage(const Action& action, const QString& typeName);
+    virtual void showPageByAction(const QString& name);
+    void showPageDelayed(const QString& name);  // from the event loop
+    void showInfoText(const QString& text);     // in the header
 
     // The page and what each page keeps.
     virtual void saveState(QDataStream& stream);  // writes nothing without a page

@@ -24,10 +24,11 @@ public:
     Dispatcher& dispatcher() const { return *dispatcher_; }
     CFenwrightController& controller() const { return *controller_; }
 
-    // A gesture on a control that isn't bound by its target: stores the value, tells the host and the header.
-    void touchRootParameter(int index);
-    void setRootParameter(int index, double value);  // nothing that isn't a number; held to 0..1
-    void releaseRootParameter(int index);
+    // For controls that aren't bound by a target. Values are held to 0..1; what is no number is ignored.
+    void setRootParameter(int index, double value);
+    // The same by the user's hand, for the host to record: between touchParameter() and releaseParameter() of the
+    // router.
+    void editRootParameter(int index, double value);
 
     void reparent(void* hostWindow, int dx, int dy) override;
     void detach() override;
@@ -45,9 +46,13 @@ public slots:
     void contextMenuRequested(zovPlugin::IDSPInterface* dsp, long parameterIndex, QPoint pos);
 
 protected:
+    QWidget& pluginFrame() const;  // holds the product's form
+
     MenuColours menuColours_;
 
 private:
+    zovPlugin::IAutomationInterface* automation() const;  // null when the host has none
+
     CFenwrightPlugin& plugin_;
     const std::unique_ptr<Ui_MainFrame> frame_;
     std::unique_ptr<Dispatcher> dispatcher_;

@@ -69,4 +69,4 @@ void registerPage(const char* name) {
 }
 
 // The first widget's font, wider and maybe bolder, for all of them.
-void setFonts(std::initializer_list<QWidget*> widgets, int stretch, int weight = -1);
+void setFonts(std::initializer_list<QWidget*> widgets, int stretch, int weight = -1);  // -1: as it is

@@ -1,6 +1,7 @@
 // The editor as a window inside the host's.
 #pragma once
 
+#include <QtGui/QWindow>
 #include <QtWidgets/QWidget>
 #include <memory>
 
@@ -22,8 +23,9 @@ public:
     void setModifierGetter(std::unique_ptr<ModifierGetter> getter) override;
 
 private:
-    void closePopups();
+    void closePopups();  // and the editor itself
 
+    std::unique_ptr<QWindow> host_;  // while the editor is inside it
     std::unique_ptr<ModifierGetter> modifierGetter_;
 };
 
