@@ -1,19 +1,15 @@
 // The whole instrument in its host.
-#include <gtest/gtest.h>
-
 #include <QtCore/QDir>
 #include <algorithm>
 #include <cmath>
 
 #include "framework/controls.h"
-#include "host/Instance.h"
 #include "host/render.h"
 #include "kxQtGUI/makerFolders.h"
 #include "plugin/zovTfx.h"
 #include "tests/host/stress.h"
 #include "tests/support/signals.h"
-
-extern "C" const aax::Module zelkModule;
+#include "tests/zovAAXWrapper/library/product.h"
 
 namespace {
 
@@ -47,14 +43,6 @@ std::vector<char> data(const std::vector<Chunk>& session, const char* id) {
             return {chunk.begin() + sizeof(aax::ChunkRecord), chunk.end()};
     return {};
 }
-
-class Product : public testing::Test {
-protected:
-    std::unique_ptr<Instance> start(const char* variant = "Zelk", float sampleRate = 44100) const {
-        return std::make_unique<Instance>(module, *module.variant(variant), sampleRate);
-    }
-    const Module module{zelkModule};
-};
 
 TEST_F(Product, SessionBringsTheSoundBack) {
     const auto first = start();
