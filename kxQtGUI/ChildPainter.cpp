@@ -71,10 +71,6 @@ bool ChildPainter::ensureCache() {
     QImage image = std::exchange(cache_, {});  // its memory serves again
     if (image.size() != w.size()) image = QImage(w.size(), QImage::Format_ARGB32_Premultiplied);
     if (!image.isNull()) {
-        const Background background = findBackground();
-        const bool covered = dynamic_cast<ChildPainter*>(background.source) &&
-                             background.source->rect().contains(w.rect().translated(background.offset));
-        if (!covered) image.fill(unpainted.isValid() ? unpainted : w.palette().color(QPalette::Window));
         QPainter painter(&image);
         paintBackground(painter, w.rect());
         renderLayers(painter);
@@ -101,12 +97,16 @@ bool ChildPainter::textAppearanceChanged() {
 
 void ChildPainter::paintBackground(QPainter& painter, const QRect& area) {
     const Background background = findBackground();
-    if (auto* source = dynamic_cast<ChildPainter*>(background.source)) {
+    const QRect below = area.translated(background.offset);
+    auto* source = dynamic_cast<ChildPainter*>(background.source);
+    painter.setCompositionMode(QPainter::CompositionMode_Source);  // opaque anyway, and faster
+    if (!source || !background.source->rect().contains(below))
+        painter.fillRect(area, unpainted.isValid() ? unpainted : widget()->palette().color(QPalette::Window));
+    if (source) {
         source->ensureCache();
-        painter.setCompositionMode(QPainter::CompositionMode_Source);  // opaque anyway, and faster
-        painter.drawImage(area.topLeft(), source->cache_, area.translated(background.offset));
-        painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+        painter.drawImage(area.topLeft(), source->cache_, below);
     }
+    painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
     backgroundOffset_ = background.offset;
 }
 

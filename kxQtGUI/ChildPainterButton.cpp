@@ -85,10 +85,9 @@ void ChildPainterButton::paintSteadyState(QPainter& painter, bool on) {
     const auto has = [](const RenderData& look) { return look.hasContent() || !look.text.isEmpty(); };
     const bool enabled = widget()->isEnabled();
     RenderData& special = enabled ? onLayer : disabledLayer;
+    const bool middle = triStateLayer_ > 1 && isLayer(triStateLayer_) && triState_ == 1;
     if (enabled && !on)
-        paintFrame(painter,
-                   isLayer(triStateLayer_) && triStateLayer_ > 1 && triState_ == 1 ? layer(triStateLayer_) : layer(1),
-                   0);
+        paintFrame(painter, layer(middle ? triStateLayer_ : 1), 0);
     else if (has(special))
         paintFrame(painter, special, 0);
     else

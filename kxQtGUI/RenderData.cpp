@@ -24,32 +24,7 @@ int indexOf(const char* const (&names)[N], const QString& name) {  // 0 for an u
     return found == names + N ? 0 : static_cast<int>(found - names);
 }
 
-// One overload for each kind of setting: its name in the text, how it is written and how it is read.
-const char* typeName(bool) {
-    return "bool";
-}
-const char* typeName(int) {
-    return "int";
-}
-const char* typeName(QPoint) {
-    return "QPoint";
-}
-const char* typeName(QSize) {
-    return "QSize";
-}
-const char* typeName(const QColor&) {
-    return "QColor";
-}
-const char* typeName(const QString&) {
-    return "QString";
-}
-const char* typeName(RenderData::Alignment) {
-    return "Alignment";
-}
-const char* typeName(RenderData::DrawMode) {
-    return "RenderMode";
-}
-
+// How each kind of setting is written, and how it is read.
 QString written(bool value) {
     return value ? "1" : "0";
 }
@@ -115,39 +90,39 @@ template <typename T>
 using Member = T RenderData::*;
 
 struct Setting {
-    const char* key;
+    const char *key, *type;
     std::variant<Member<bool>, Member<int>, Member<QPoint>, Member<QSize>, Member<QColor>, Member<QString>,
                  Member<RenderData::Alignment>, Member<RenderData::DrawMode>>
         member;
 };
 
 const Setting settings[] = {
-    {"fakePixmap", &RenderData::fakePixmap},
-    {"transparentFakePixmap", &RenderData::transparentFakePixmap},
-    {"pixmapAnimation", &RenderData::pixmapAnimation},
-    {"pixmapOffset", &RenderData::pixmapOffset},
-    {"drawIntensity", &RenderData::drawIntensity},
-    {"drawMode", &RenderData::drawMode},
-    {"pixmapAlignment", &RenderData::pixmapAlignment},
-    {"shadowOffset", &RenderData::shadowOffset},
-    {"shadowBlur", &RenderData::shadowBlur},
-    {"shadowIntensity", &RenderData::shadowIntensity},
-    {"shadowColor", &RenderData::shadowColor},
-    {"bumpLeft", &RenderData::bumpLeft},
-    {"bumpTop", &RenderData::bumpTop},
-    {"bumpRight", &RenderData::bumpRight},
-    {"bumpBottom", &RenderData::bumpBottom},
-    {"bumpShrink", &RenderData::bumpShrink},
-    {"bumpClipMode", &RenderData::bumpClipMode},
-    {"text", &RenderData::text},
-    {"textOffset", &RenderData::textOffset},
-    {"textAlignment", &RenderData::textAlignment},
-    {"textColor", &RenderData::textColor},
-    {"colorTL", &RenderData::colorTL},
-    {"colorBR", &RenderData::colorBR},
-    {"colorIntensity", &RenderData::colorIntensity},
-    {"gradientAngle", &RenderData::gradientAngle},
-    {"prerender", &RenderData::prerender},
+    {"fakePixmap", "bool", &RenderData::fakePixmap},
+    {"transparentFakePixmap", "bool", &RenderData::transparentFakePixmap},
+    {"pixmapAnimation", "QString", &RenderData::pixmapAnimation},
+    {"pixmapOffset", "QPoint", &RenderData::pixmapOffset},
+    {"drawIntensity", "int", &RenderData::drawIntensity},
+    {"drawMode", "RenderMode", &RenderData::drawMode},
+    {"pixmapAlignment", "Alignment", &RenderData::pixmapAlignment},
+    {"shadowOffset", "QPoint", &RenderData::shadowOffset},
+    {"shadowBlur", "int", &RenderData::shadowBlur},
+    {"shadowIntensity", "int", &RenderData::shadowIntensity},
+    {"shadowColor", "QColor", &RenderData::shadowColor},
+    {"bumpLeft", "int", &RenderData::bumpLeft},
+    {"bumpTop", "int", &RenderData::bumpTop},
+    {"bumpRight", "int", &RenderData::bumpRight},
+    {"bumpBottom", "int", &RenderData::bumpBottom},
+    {"bumpShrink", "QSize", &RenderData::bumpShrink},
+    {"bumpClipMode", "int", &RenderData::bumpClipMode},
+    {"text", "QString", &RenderData::text},
+    {"textOffset", "QPoint", &RenderData::textOffset},
+    {"textAlignment", "Alignment", &RenderData::textAlignment},
+    {"textColor", "QColor", &RenderData::textColor},
+    {"colorTL", "QColor", &RenderData::colorTL},
+    {"colorBR", "QColor", &RenderData::colorBR},
+    {"colorIntensity", "int", &RenderData::colorIntensity},
+    {"gradientAngle", "int", &RenderData::gradientAngle},
+    {"prerender", "bool", &RenderData::prerender},
 };
 
 // The zeros in a picture's name replaced by its number: two to six at a time, as many digits as there were zeros.
@@ -188,8 +163,7 @@ QString RenderData::toString() const {
     for (const Setting& setting : settings)
         std::visit(
             [&](auto member) {
-                const auto& value = this->*member;
-                result += QString("%1[%2]=").arg(setting.key, typeName(value)) + written(value) + ";";
+                result += QString("%1[%2]=").arg(setting.key, setting.type) + written(this->*member) + ";";
             },
             setting.member);
     return result;

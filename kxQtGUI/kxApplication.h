@@ -5,6 +5,8 @@
 #include <QMouseEvent>
 
 class ModifierGetter;
+class QKeyEvent;
+class QMouseEvent;
 
 // Takes the keyboard from the host when the editor is clicked, turns Ctrl+click into a request for automation, sends
 // arrow keys to the list that was clicked last, and repaints what an event changed once it has been handled.

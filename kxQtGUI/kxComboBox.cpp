@@ -1,6 +1,5 @@
 #include "kxQtGUI/kxComboBox.h"
 
-#include <QAbstractItemView>
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QPainter>

@@ -37,6 +37,7 @@ void kxFrame::setValue(double value) {
 }
 
 bool kxFrame::event(QEvent* event) {
+    followGeometry(*event);
     return bindToTarget(this, *event) || QWidget::event(event);
 }
 

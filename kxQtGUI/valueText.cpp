@@ -4,6 +4,7 @@
 #include <cctype>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <optional>
 #include <string>
 
@@ -21,6 +22,61 @@ std::optional<double> readNumber(const std::string& text, std::size_t& position)
     return number;
 }
 
+struct Directive {
+    char conversion = 0;  // 0 at the text's end
+    std::size_t end = 0;  // behind it
+    bool sign = false;
+    int decimals = 2;
+    std::optional<double> lower, upper, factor;
+};
+
+Directive readDirective(const std::string& text, std::size_t position) {
+    Directive directive;
+    while (position < text.size()) {
+        const char character = text[position++];
+        if (character == '+') {
+            directive.sign = true;
+        } else if (character == '.') {
+            const std::size_t start = position;
+            int digits = 0;
+            for (; position < text.size() && std::isdigit(static_cast<unsigned char>(text[position])); ++position)
+                digits = std::min(digits * 10 + text[position] - '0', 9);
+            if (position > start) directive.decimals = digits;
+        } else if (character == '*' || character == '>' || character == '<') {
+            const auto number = position < text.size() ? readNumber(text, position) : std::nullopt;
+            if (number)
+                (character == '*' ? directive.factor : character == '>' ? directive.lower : directive.upper) = number;
+        } else {
+            directive.conversion = character;
+            break;
+        }
+    }
+    directive.end = position;
+    return directive;
+}
+
+// The number that a directive shows for a value; none when it shows no number. Fills in the range that it used.
+std::optional<double> shownNumber(const Directive& directive, double value, ValueDirective& used) {
+    const double factor = used.factor = directive.factor.value_or(1);
+    double& lower = used.lower = directive.lower.value_or(0);
+    double& upper = used.upper = directive.upper.value_or(1);
+    switch (used.conversion = directive.conversion) {
+        case 'l': return (upper - lower) * factor * value + lower;
+        case 'd': {
+            lower = directive.lower.value_or(-144);
+            upper = directive.upper.value_or(0);
+            const double loudest = std::pow(10, upper * 0.05);
+            const double level = value <= 0 ? lower : value > loudest ? upper : 20 * std::log10(value);
+            return (level - lower) * factor + lower;
+        }
+        case 'f':
+            lower = std::max(directive.lower.value_or(20), 1e-10);
+            upper = std::max(directive.upper.value_or(20000), 1e-10);
+            return (std::pow(upper / lower, value) * lower - lower) * factor + lower;
+        default: return {};
+    }
+}
+
 }  // namespace
 
 QString formatValueText(const QString& format, double value, ValueStringRequester* requester, ValueDirective* last) {
@@ -29,72 +85,25 @@ QString formatValueText(const QString& format, double value, ValueStringRequeste
     std::size_t copied = 0;
     for (std::size_t at; (at = text.find('%', copied)) != std::string::npos;) {
         result += format.mid(copied, at - copied);
-        std::optional<double> lower, upper, factor;
-        int decimals = 2;
-        bool sign = false;
-        std::size_t i = at + 1;
-        for (; i < text.size(); ++i) {
-            const char modifier = text[i];
-            if (modifier == '+') {
-                sign = true;
-                continue;
-            }
-            if (modifier != '.' && modifier != '*' && modifier != '>' && modifier != '<') break;
-            std::size_t end = i + 1;
-            if (modifier == '.') {
-                int digits = 0;
-                for (; end < text.size() && std::isdigit(static_cast<unsigned char>(text[end])); ++end)
-                    digits = std::min(digits * 10 + text[end] - '0', 9);
-                if (end > i + 1) decimals = digits;
-            } else if (const auto number = end < text.size() ? readNumber(text, end) : std::nullopt) {
-                (modifier == '*' ? factor : modifier == '>' ? lower : upper) = number;
-            }
-            i = end - 1;
-        }
+        const Directive directive = readDirective(text, at + 1);
+        copied = directive.end;
 
-        ValueDirective directive{i < text.size() ? text[i] : '\0', lower.value_or(0), upper.value_or(1),
-                                 factor.value_or(1)};
-        double number = 0;
-        QString shown;
-        bool asks = false;
-        switch (directive.conversion) {
-            case '%': shown = "%"; break;
-            case 'd': {
-                directive.lower = lower.value_or(-144);
-                directive.upper = upper.value_or(0);
-                const double level = value <= 0                                     ? directive.lower
-                                     : value > std::pow(10, directive.upper * 0.05) ? directive.upper
-                                                                                    : 20 * std::log10(value);
-                number = (level - directive.lower) * directive.factor + directive.lower;
-                break;
-            }
-            case 'f':
-                directive.lower = std::max(lower.value_or(20), 1e-10);
-                directive.upper = std::max(upper.value_or(20000), 1e-10);
-                number = (std::pow(directive.upper / directive.lower, value) * directive.lower - directive.lower) *
-                             directive.factor +
-                         directive.lower;
-                break;
-            case 'l': number = (directive.upper - directive.lower) * directive.factor * value + directive.lower; break;
-            case 'n':
-            case 'N':
-            case 't':
-            case 'u':
-            case 'v':
-                shown = QString("%") + directive.conversion;
-                asks = true;
-                break;
-            default:  // no directive: stays as it is
-                result += format.mid(at, i + 1 - at);
-                copied = std::min(i + 1, text.size());
-                continue;
+        ValueDirective used;
+        const auto number = shownNumber(directive, value, used);
+        const bool asks = directive.conversion && std::strchr("nNtuv", directive.conversion);
+        QString shown{QChar(directive.conversion)};
+        if (number)
+            shown = QString::number(*number, 'f', directive.decimals);
+        else if (asks)
+            shown.prepend('%');
+        else if (directive.conversion != '%') {  // no directive: stays as it is
+            result += format.mid(at, copied - at);
+            continue;
         }
-        if (shown.isEmpty()) shown = QString::number(number, 'f', decimals);
-        if (sign && !shown.startsWith('-') && !shown.startsWith('+')) shown.prepend('+');
+        if (directive.sign && !shown.startsWith('-') && !shown.startsWith('+')) shown.prepend('+');
         if (asks && requester) shown = requester->requestValueString(shown, value);
         result += shown;
-        copied = i + 1;
-        if (last && directive.conversion != '%') *last = directive;
+        if (last && directive.conversion != '%') *last = used;
     }
     return result + format.mid(copied);
 }

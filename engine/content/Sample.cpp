@@ -50,6 +50,12 @@ void Sample::setLoop(std::int64_t start, std::int64_t end) {
     const bool valid = 0 <= start && start < end && end <= frames;
     loopEnd = valid ? static_cast<std::int32_t>(end) : 0;
     loopLength = valid ? static_cast<std::int32_t>(end - start) : 0;
+    if (!valid || end != frames) return;
+    // What follows the last frame is the loop's start, also for whoever interpolates.
+    const std::size_t bytes = frameBytes(format, channels);
+    auto* const data = static_cast<char*>(buffer_.get());
+    for (int i = 0; i < guardFrames; ++i)
+        std::memcpy(data + size_ + i * bytes, data + (start + i % loopLength) * bytes, bytes);
 }
 
 std::span<const float> Sample::slicePositions() const {

@@ -22,8 +22,9 @@ public:
 
     enum Format : std::int32_t { Float32 = 32, Int16 = 16 };
 
-    // Takes the audio over: frames * channels values of the format and four more frames, all of them zero.
-    // Everything else is filled in by the reader and constant once others see the sample.
+    // Takes the audio over: frames * channels values of the format. Four more frames follow, which are zero, or the
+    // start of a loop that ends with the data. Everything else is filled in by the reader and constant once others see
+    // the sample.
     using Buffer = std::unique_ptr<void, void (*)(void*)>;
     Sample(std::string path, Buffer data, Format format, int channels, int frames, float rate);
     ~Sample() override;

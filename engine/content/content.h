@@ -112,7 +112,7 @@ public:
     content::Kind kind() const { return kind_; }
     bool loaded() const { return data_ != nullptr; }
     bool isAudition() const { return audition_; }
-    // Interleaved frames, a TuningRecord, or the file's bytes; four zero frames or sixteen zero bytes follow.
+    // Interleaved frames, a TuningRecord, or the file's bytes.
     const void* data() const { return data_; }
     std::size_t size() const { return size_; }
 

@@ -59,8 +59,9 @@ std::optional<double> pitchIn(std::string_view line) {
     }
     const std::size_t slash = line.find('/');
     const auto above = parseNumber(line), below = slash == line.npos ? 1.0 : parseNumber(line.substr(slash + 1));
-    if (!above || !below || !(*above > 0 && *below > 0) || !std::isfinite(*above / *below)) return {};
-    return 12 * std::log2(*above / *below);
+    const double ratio = above.value_or(0) / below.value_or(0);
+    if (!(above > 0 && ratio > 0 && std::isfinite(ratio))) return {};
+    return 12 * std::log2(ratio);
 }
 
 // Scala: "!" begins a comment; description, number of steps, then a pitch in each line.

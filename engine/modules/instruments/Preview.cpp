@@ -74,7 +74,7 @@ public:
 
     bool setData(int key, const void* bytes, int length) override {
         switch (key) {
-            case Content: return audition(textFrom(bytes, length));
+            case Content: return bytes && length > 0 && audition(textFrom(bytes, length));
             case 10: stretcher_.registersContent = false; return true;
             case 1090: directOutput_ = true; return true;
             default: return false;
@@ -132,7 +132,10 @@ private:
 
     // Editor's thread. The files are loaded and analysed within this call.
     bool audition(const std::string& path) {
-        if (path.empty()) return false;
+        if (path.empty()) {
+            setParameter(Play, 0);
+            return true;
+        }
         kxDSP::setParameter(Play, 0);
         startPending_ = true;
         const std::string_view ending = std::string_view(path).substr(path.size() > 4 ? path.size() - 4 : path.size());

@@ -87,21 +87,12 @@ SlicePlayer::SlicePlayer(kxDSP* owner, kxStreamInfo* stream)
 bool SlicePlayer::prepare(kxStreamInfo* stream) {
     kxDSP::prepare(stream);
     freeAllVoices();
-    const float rate = stream_->sampleRate();
-    settings_.left.resize(stream_->maxBlockSize());
-    settings_.right.resize(stream_->maxBlockSize());
-    settings_.inverseRate = 1 / rate;
-    settings_.filterEnv.setControlRate(rate / 32);
-    settings_.ampEnv.setControlRate(rate / 32);
-    settings_.filterEnv.setStage(0.4f, EnvelopeParams::VelCurve);
-    settings_.ampEnv.setStage(0.6f, EnvelopeParams::VelCurve);
-    settings_.ampEnv.setStage(0.1f, EnvelopeParams::Overlap);
+    settings_.prepare(*stream_);
     settings_.reverseHeld = false;
     previewSlice_ = previewCountdown_ = -1;
     requestedSlice_ = requestedStart_ = 0;
-    bend_ = 0.0f;
     for (int i = 0; i < ParameterCount; ++i) setParameter(i, getParameter(i));
-    settings_.cutoff = cutoffTarget_;
+    settings_.settleCutoff();
     for (auto& cell : cells_) cell = 0;
     return true;
 }
@@ -112,39 +103,16 @@ void SlicePlayer::setParameter(int index, float x) {
     const float centred = x - 0.5f;
     switch (index) {
         case Pitch:
-        case Fine: updatePitch(); break;
+        case Fine:
         case BendRange:
-            bendRange_ = static_cast<float>(bendType.stepOf(x));
-            updatePitch();
+            s.setPitch(static_cast<float>(pitchType.stepOf(getParameter(Pitch))) + 2 * getParameter(Fine) - 1,
+                       static_cast<float>(bendType.stepOf(getParameter(BendRange))));
             break;
         case PitchEnvDepth: s.pitchEnvDepth = 13.8629f * centred * std::abs(centred); break;
         case Polyphony: setMaxVoices(voicesType.stepOf(x)); break;
         case Start: s.start = x; break;
         case Extension: s.extension = 2 * x - 1; break;
-        case FiltOn: s.filterOn = x > 0.5f; break;
-        case FiltMode:
-        case Reso:
-            s.filterMode = filterType.stepOf(getParameter(FiltMode));
-            s.damping = PlayerFilter::dampingOf(getParameter(Reso), s.filterMode);
-            break;
-        case Cutoff: cutoffTarget_ = std::log(s.inverseRate * 125.66371f) + 7.6009f * x; break;
-        case FiltAttack: s.filterEnv.setStage(0.35356f * x, EnvelopeParams::AttackTime); break;
-        case FiltHold: s.filterEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
-        case FiltDecay: s.filterEnv.setStage(x, EnvelopeParams::DecayTime); break;
-        case FiltSustain: s.filterEnv.setStage(x, EnvelopeParams::SustainLevel); break;
-        case FiltRelease: s.filterEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
-        case FiltEnvDepth: s.filterEnvDepth = 24.15f * centred * std::abs(centred) + 6.9f * centred; break;
-        case FiltEnvVel: s.filterEnv.setStage(x, EnvelopeParams::VelSens); break;
-        case Attack: s.ampEnv.setStage(0.35356f * x, EnvelopeParams::AttackTime); break;
-        case Hold: s.ampEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
-        case Decay:
-            s.decay = x;
-            s.ampEnv.setStage(x, EnvelopeParams::DecayTime);
-            break;
-        case Sustain: s.ampEnv.setStage(x, EnvelopeParams::SustainLevel); break;
-        case Release: s.ampEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
         case Level: s.level = 2 * x * x; break;
-        case VelSens: s.ampEnv.setStage(x, EnvelopeParams::VelSens); break;
         case Low:
         case Mid:
         case High: classes_[index - Low] = x >= 0.5f; break;
@@ -153,12 +121,10 @@ void SlicePlayer::setParameter(int index, float x) {
         case UseRootNote: s.useRootNote = x >= 0.5f; break;
         default: break;
     }
-    s.version = s.version + 1;
-}
-
-void SlicePlayer::updatePitch() {
-    semis_ = static_cast<float>(pitchType.stepOf(getParameter(Pitch))) + 2 * getParameter(Fine) - 1;
-    settings_.pitchRatio = std::exp2(std::clamp(semis_ + bend_ * bendRange_ + extraSemis_, -120.f, 120.f) / 12);
+    // Both attacks are as short as the hold times.
+    if (index >= FiltOn && index <= FiltEnvVel) s.setFilter(index - FiltOn, index == FiltAttack ? 0.35356f * x : x);
+    if (index >= Attack && index <= VelSens) s.setAmplitude(index - Attack, index == Attack ? 0.35356f * x : x);
+    s.changed();
 }
 
 // Content.
@@ -400,20 +366,13 @@ bool SlicePlayer::midiIn(MidiEvent& event) {
                 endNote(note, kind == MidiEvent::NoteOff && event.data2 == 0x80);
             }
             return true;
-        case MidiEvent::PitchState:
-            bend_ = event.pitch;
-            extraSemis_ = event.finePitch;
-            updatePitch();
-            return true;
+        case MidiEvent::PitchState: settings_.setBend(event); return true;
         case MidiEvent::Controller:
             if (note == 120 || note == 123) {
                 settings_.reverseHeld = false;
                 forEachVoice([](SliceVoice& voice) { voice.release(false); });
             }
-            if (note == 121) {
-                bend_ = 0.0f;
-                updatePitch();
-            }
+            if (note == 121) settings_.resetBend();
             return true;
         default: return false;
     }
@@ -493,8 +452,7 @@ void SlicePlayer::takeRequests() {
 }
 
 void SlicePlayer::process(float* const*, float* const* out, int frames, int& flags, int offset) {
-    const float reach = static_cast<float>(frames) * 32 * settings_.inverseRate;
-    settings_.cutoff += std::clamp(cutoffTarget_ - settings_.cutoff, -reach, reach);
+    settings_.glideCutoff(frames);
     list_.retireUnused(patch_ ? patch_->content : nullptr, [this](const SliceList* list) {
         for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
             if (static_cast<SliceVoice*>(voice)->list() == list) return true;

@@ -91,7 +91,6 @@ private:
     void tellPatch(int key, const void* bytes, int length);
     bool setText(const std::string& text);
     bool setTempo();
-    void updatePitch();
 
     bool playSlice(const MidiEvent& event);
     void endNote(int note, bool killed);
@@ -111,7 +110,6 @@ private:
     float lengthQuarters_ = 32;  // quarter beats
     float contentTempo_ = 120;
 
-    Relaxed<float> semis_ = 0.0f, bendRange_ = 12.0f, bend_ = 0.0f, extraSemis_ = 0.0f, cutoffTarget_ = 0.0f;
     std::array<Relaxed<bool>, 3> classes_{true, true, true};
     Relaxed<bool> previewInSync_ = true, previewLooped_ = true;
     std::atomic<int> requestedSlice_{0}, requestedStart_{0};  // index + 1; 0 for none, -1 to stop

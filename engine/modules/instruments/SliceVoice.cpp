@@ -50,7 +50,7 @@ void SliceVoice::start(const MidiEvent& event, const SliceList& list, int index,
         // It ends where its slot does.
         const float beats = event.start > 0 ? event.start : list.slices[index + 1].position - slice.position;
         const int slot = static_cast<int>(std::min(beats * stream.samplesPerQuarterNote(), 1e9));
-        const float rate = s.pitchRatio * baseRate_;
+        const float rate = pitchRatio() * baseRate_;
         const int needed = static_cast<int>(static_cast<float>(length) / rate);
         if (slot > needed)
             preDelay_ = slot - needed;
@@ -99,10 +99,14 @@ void SliceVoice::start(const MidiEvent& event, const SliceList& list, int index,
     countdown_ = 0;
 }
 
+float SliceVoice::pitchRatio() const {
+    return std::exp2(std::clamp<float>(settings_.totalSemis, -120, 120) / 12);
+}
+
 void SliceVoice::control() {
     const SliceSettings& s = settings_;
     const float envelope = filterEnv_.tick();
-    rate_ = std::exp(envelope * s.pitchEnvDepth) * s.pitchRatio * baseRate_;
+    rate_ = std::exp(envelope * s.pitchEnvDepth) * pitchRatio() * baseRate_;
     const float damping = s.damping + (0.003f - s.damping) * reso_;
     filter_ = PlayerFilter(std::exp(s.cutoff + cutoffOffset_ + envelope * s.filterEnvDepth), damping, s.filterOn,
                            s.filterMode, rate_);

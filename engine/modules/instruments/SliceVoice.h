@@ -2,32 +2,20 @@
 #pragma once
 
 #include "engine/core/N4Voice.h"
-#include "engine/dsp/WorkBuffer.h"
+#include "engine/modules/instruments/PlayerSettings.h"
 #include "engine/modules/instruments/SampleReader.h"
 #include "engine/modules/instruments/SliceList.h"
-#include "engine/modules/instruments/envelopes.h"
 #include "engine/modules/instruments/playerFilter.h"
-#include "framework/MidiEvent.h"
-#include "framework/kxStreamInfo.h"
 
 namespace Zov::N4 {
 
 // What the module tells its voices. Any thread may set what is Relaxed.
-struct SliceSettings {
-    Relaxed<int> version = 0;  // changes with every setting
-    Relaxed<int> filterMode = 0;
-    Relaxed<bool> filterOn = true, useRootNote = false;
-    Relaxed<float> inverseRate = 1 / 44100.f;
-    Relaxed<float> pitchRatio = 1.0f, pitchEnvDepth = 0.0f;
+struct SliceSettings : PlayerSettings {
+    Relaxed<bool> useRootNote = false;
+    Relaxed<float> pitchEnvDepth = 0.0f;
     Relaxed<float> start = 0.0f;      // of each slice
     Relaxed<float> extension = 1.0f;  // -1..1: cut short .. lengthened
-    Relaxed<float> damping = 0.5f, filterEnvDepth = 0.0f, level = 0.5f, decay = 1.0f;
-    EnvelopeParams filterEnv, ampEnv;
-
-    // The audio thread's.
-    bool reverseHeld = false;
-    float cutoff = 0;  // natural logarithm of radians for each output frame
-    WorkBuffer left, right;
+    bool reverseHeld = false;         // the audio thread's
 };
 
 class SliceVoice final : public N4Voice {
@@ -43,6 +31,7 @@ public:
     bool yields() const { return state > Released && guard_ < 0; }
 
 private:
+    float pitchRatio() const;  // of the module
     void control();
     void read(int done, int frames);
 

@@ -27,12 +27,13 @@ void StretchVoice::start(const MidiEvent& event, const StretchContent& content, 
     releasesOthers = event.releaseHeld != 0;
     slice_ = 0;
     nearsSlice_ = false;
-    version_ = s.version - 1;  // the first block takes everything over
+    version_ = s.version;
     formantShift_ = s.formantShift;
     semis_ = static_cast<float>(event.data1) + static_cast<float>(event.transposition) + event.finePitch +
              sample.fineTune() - static_cast<float>(content.rootNote);
     retuned_ = 0;
     rateRatio_ = sample.rate * s.inverseRate;
+    setSpeed(s.speedRatio);
 
     const int keyPan = s.keyPan;
     if (keyPan == 11)
@@ -94,24 +95,37 @@ void StretchVoice::start(const MidiEvent& event, const StretchContent& content, 
     countdown_ = 0;
 }
 
+// Once the module has another file, its view and tempo mean nothing to a note of the old one.
+bool StretchVoice::followsModule() const {
+    const StretchContent* current = settings_.content.current();
+    return current && current->sample == content_->sample;
+}
+
 // The module tells the loop as shares of its view, which may lie anywhere.
 void StretchVoice::takeLoop() {
     const int frames = content_->sample->frames;
     const double viewStart = settings_.viewStart, range = settings_.viewEnd - viewStart;
     loopLengthSeen_ = settings_.loopLength;
     loopEndSeen_ = settings_.loopEnd;
-    loopEnd_ = std::clamp(static_cast<int>((range * loopEndSeen_ + viewStart) * frames), 0, frames);
-    loopLength_ = looped_ ? std::clamp(static_cast<int>(range * loopLengthSeen_ * frames + 0.1), 0, loopEnd_) : 0;
+    // What was a whole frame stays one, although the share isn't exact.
+    const auto frameAt = [&](double share) { return static_cast<int>(share * frames + 0.1); };
+    loopEnd_ = std::clamp(frameAt(range * loopEndSeen_ + viewStart), 0, frames);
+    loopLength_ = looped_ ? std::clamp(frameAt(range * loopLengthSeen_), 0, loopEnd_) : 0;
     if (looped_ && loopLength_ < shortestLoop) {
         looped_ = loopEnd_ > shortestLoop;
         loopLength_ = looped_ ? shortestLoop : 0;
     }
-    reader_.setRegion(loopEnd_, loopLength_);
+    reader_.setRegion(loopEnd_ + looped_, loopLength_);  // on to the frame that stands for the loop's first one
 }
 
 double StretchVoice::fold(double frame) const {
     if (loopLength_ == 0 || frame < loopEnd_) return frame;
     return loopEnd_ - loopLength_ + std::fmod(frame - loopEnd_, loopLength_);
+}
+
+void StretchVoice::setSpeed(float ratio) {
+    speedRatio_ = ratio;
+    advance_ = static_cast<double>(ratio) * rateRatio_;
 }
 
 void StretchVoice::moveStart() {
@@ -127,18 +141,20 @@ bool StretchVoice::render(float* left, float* right, int frames) {
     StretchSettings& s = settings_;
     if (version_ != s.version) {
         version_ = s.version;
-        advance_ = static_cast<double>(s.speedRatio) * rateRatio_;
-        moveStart();
+        if (followsModule()) {
+            setSpeed(s.speedRatio);
+            moveStart();
+        }
         filterEnv_.update();
         ampEnv_.update();
     }
     formantShift_ += (s.formantShift - formantShift_) * 0.1f;
-    if (looped_ && (loopLengthSeen_ != s.loopLength || loopEndSeen_ != s.loopEnd)) {
+    if (looped_ && (loopLengthSeen_ != s.loopLength || loopEndSeen_ != s.loopEnd) && followsModule()) {
         takeLoop();
         position_ = fold(position_);
         mark_ = fold(mark_);
         for (const auto head : {SampleReader::A1, SampleReader::A2, SampleReader::B1, SampleReader::B2})
-            if (reader_.frameOf(head) >= loopEnd_ - 1) reader_.place(head, fold(reader_.frameOf(head) + 1) - 1);
+            reader_.place(head, fold(reader_.frameOf(head)));
     }
 
     const float semis = std::clamp(s.totalSemis + semis_, -120.f, 120.f);
@@ -149,7 +165,7 @@ bool StretchVoice::render(float* left, float* right, int frames) {
             speeds.formants = std::exp(semis * s.formantKeyscale + formantShift_);
             speeds.rate = speeds.formants * rateRatio_;
             break;
-        case StretchSettings::Varispeed: speeds.rate = speeds.pitch * s.speedRatio * rateRatio_; break;
+        case StretchSettings::Varispeed: speeds.rate = speeds.pitch * speedRatio_ * rateRatio_; break;
         default: speeds.rate = speeds.pitch * rateRatio_;
     }
     double shown = position_;
@@ -187,13 +203,11 @@ void StretchVoice::read(int frames, const Speeds& speeds) {
     while (done < frames && !reader_.ended) {
         const int count = reader_.render(left + done, right + done, frames - done, speeds.rate);
         done += count;
-        position_ += count * advance_;
+        const double next = position_ + count * advance_;
+        position_ = fold(next);
+        mark_ -= next - position_;
         if (reader_.ended || done == frames) break;
         planGrain(speeds);
-    }
-    if (const double folded = fold(position_); folded != position_) {
-        mark_ -= position_ - folded;
-        position_ = folded;
     }
     if (reader_.ended && (mode_ == StretchSettings::Monophonic || mode_ == StretchSettings::Vocoder)) {
         // These modes may stop in the middle of a period.
@@ -210,10 +224,6 @@ void StretchVoice::read(int frames, const Speeds& speeds) {
 
 // A crossfade is over: says where the next pair of heads starts, and how long it takes to fade in.
 void StretchVoice::planGrain(const Speeds& speeds) {
-    if (const double folded = fold(position_); folded != position_) {
-        mark_ -= position_ - folded;
-        position_ = folded;
-    }
     switch (mode_) {
         case StretchSettings::Polyphonic: planPolyphonic(speeds); break;
         case StretchSettings::Monophonic:
@@ -257,7 +267,7 @@ void StretchVoice::planPolyphonic(const Speeds& speeds) {
 
     // Steady tones need equal gain, noises equal power.
     float noisy = 0.5f;
-    if (std::abs(speeds.rate * s.speedRatio - 1) <= 1e-8f)
+    if (std::abs(speeds.rate * speedRatio_ - 1) <= 1e-8f)
         noisy = 0;
     else if (frame >= 0 && frame < sample.frames)
         noisy = std::clamp(

@@ -7,9 +7,8 @@
 #include "engine/content/PitchAnalysis.h"
 #include "engine/content/WarpMap.h"
 #include "engine/core/N4Voice.h"
-#include "engine/dsp/WorkBuffer.h"
+#include "engine/modules/instruments/PlayerSettings.h"
 #include "engine/modules/instruments/SampleReader.h"
-#include "engine/modules/instruments/envelopes.h"
 #include "engine/modules/instruments/playerFilter.h"
 #include "framework/MidiEvent.h"
 
@@ -25,27 +24,20 @@ struct StretchContent : content::RetireNode {
 };
 
 // What the module tells its voices. Any thread may set what is Relaxed.
-struct StretchSettings {
+struct StretchSettings : PlayerSettings {
     enum Mode : int { Polyphonic, Monophonic, Vocoder, Cyclic, Varispeed };
 
-    Relaxed<int> version = 0;  // changes with every setting
-    Relaxed<int> mode = Polyphonic, filterMode = 0, keyPan = 0;
-    Relaxed<bool> looped = false, filterOn = true;
-    Relaxed<float> inverseRate = 1 / 44100.f;
-    Relaxed<float> totalSemis = 0.0f;
+    Relaxed<int> mode = Polyphonic, keyPan = 0;
+    Relaxed<bool> looped = false;
     Relaxed<float> speedRatio = 1.0f;   // of the file's time to the stream's
     Relaxed<float> grainRate = 0.001f;  // 1 / grain length in output frames
-    Relaxed<float> start = 0.0f, level = 1.0f, transients = 0.75f, randomDepth = 0.0f;
+    Relaxed<float> start = 0.0f, transients = 0.75f, randomDepth = 0.0f, keytrack = 0.0f;
     Relaxed<float> formantShift = 0.0f, formantKeyscale = 0.0f;  // natural logarithm, for each semitone
-    Relaxed<float> damping = 0.5f, filterEnvDepth = 0.0f, keytrack = 0.0f, decay = 0.5f;
-    Relaxed<double> viewStart = 0.0, viewEnd = 1.0, loopLength = 0.0, loopEnd = 1.0;  // shares of the file, of the view
-    EnvelopeParams filterEnv, ampEnv;
+    // Shares of the file; those of the loop count in the view.
+    Relaxed<double> viewStart = 0.0, viewEnd = 1.0, loopLength = 0.0, loopEnd = 1.0;
+    content::Exchanged<StretchContent> content;
     content::Exchanged<WarpMap> levelCurve{std::make_unique<WarpMap>()}, panCurve{std::make_unique<WarpMap>()};
-
-    // The audio thread's.
-    float cutoff = 0;  // natural logarithm of radians for each output frame
-    float alternatePan = 0.5f;
-    WorkBuffer left, right;
+    float alternatePan = 0.5f;  // the audio thread's
 };
 
 class StretchVoice final : public N4Voice {
@@ -75,7 +67,9 @@ private:
         float rate;      // source frames for each output frame
     };
 
+    bool followsModule() const;
     void takeLoop();
+    void setSpeed(float ratio);
     void moveStart();
     double fold(double frame) const;  // back into the loop
     double period(double frame) const { return content_->pitch->pitchAt(frame); }
@@ -98,6 +92,7 @@ private:
 
     float semis_ = 0, retuned_ = 0;   // above the sample's root
     float rateRatio_ = 1;             // of the sample's rate to the stream's
+    float speedRatio_ = 1;            // of the file's time to the stream's
     double advance_ = 1;              // source frames for each output frame
     double position_ = 0, mark_ = 0;  // in the sample; the pitch period that sounds
     int slice_ = 0;

@@ -92,19 +92,10 @@ bool Stretcher::prepare(kxStreamInfo* stream) {
     held_.clear();
     pedal_ = false;
     view_.playPosition = -1.0;
-    const float rate = stream_->sampleRate();
-    settings_.left.resize(stream_->maxBlockSize());
-    settings_.right.resize(stream_->maxBlockSize());
-    settings_.inverseRate = 1 / rate;
-    settings_.filterEnv.setControlRate(rate / 32);
-    settings_.ampEnv.setControlRate(rate / 32);
-    settings_.filterEnv.setStage(0.4f, EnvelopeParams::VelCurve);
-    settings_.ampEnv.setStage(0.6f, EnvelopeParams::VelCurve);
-    settings_.ampEnv.setStage(0.1f, EnvelopeParams::Overlap);
+    settings_.prepare(*stream_);
     settings_.alternatePan = 0.5f;
-    bend_ = 0.0f;
     for (int i = 0; i < shownCount; ++i) setParameter(i, getParameter(i));
-    settings_.cutoff = cutoffTarget_;
+    settings_.settleCutoff();
     return true;
 }
 
@@ -114,10 +105,10 @@ void Stretcher::setParameter(int index, float x) {
     const float centred = x - 0.5f;
     switch (index) {
         case Pitch:
-        case Fine: updatePitch(); break;
+        case Fine:
         case BendRange:
-            bendRange_ = static_cast<float>(bendType.stepOf(x));
-            updatePitch();
+            s.setPitch(static_cast<float>(pitchType.stepOf(getParameter(Pitch))) + 2 * getParameter(Fine) - 1,
+                       static_cast<float>(bendType.stepOf(getParameter(BendRange))));
             break;
         case Polyphony:
             legato_ = s.mode != StretchSettings::Varispeed;
@@ -140,34 +131,9 @@ void Stretcher::setParameter(int index, float x) {
         case Formant: s.formantShift = 1.3862944f * centred; break;
         case KeyFormant: s.formantKeyscale = 0.11552453f * centred; break;
         case Start: s.start = x; break;
-        case FiltOn: s.filterOn = x >= 0.5f; break;
-        case FiltMode:
-            s.filterMode = filterType.stepOf(x);
-            updateDamping();
-            break;
-        case Cutoff: cutoffTarget_ = std::log(s.inverseRate * 125.66371f) + 7.6009f * x; break;
-        case Reso: updateDamping(); break;
-        case FiltAttack: s.filterEnv.setStage(x, EnvelopeParams::AttackTime); break;
-        case FiltHold: s.filterEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
-        case FiltDecay: s.filterEnv.setStage(x, EnvelopeParams::DecayTime); break;
-        case FiltSustain: s.filterEnv.setStage(x, EnvelopeParams::SustainLevel); break;
-        case FiltRelease: s.filterEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
-        case FiltEnvDepth: s.filterEnvDepth = 24.15f * centred * std::abs(centred) + 6.9f * centred; break;
-        case FiltEnvVel: s.filterEnv.setStage(x, EnvelopeParams::VelSens); break;
         case FiltKey: s.keytrack = 0.057762265f * x; break;
-        case Attack:
-            s.ampEnv.setStage(x, EnvelopeParams::AttackTime);
-            s.ampEnv.setStage(0.2f * x + 0.4f, EnvelopeParams::AttackCurve);
-            break;
-        case Hold: s.ampEnv.setStage(0.35356f * x, EnvelopeParams::HoldTime); break;
-        case Decay:
-            s.decay = x;
-            s.ampEnv.setStage(x, EnvelopeParams::DecayTime);
-            break;
-        case Sustain: s.ampEnv.setStage(x, EnvelopeParams::SustainLevel); break;
-        case Release: s.ampEnv.setStage(x, EnvelopeParams::ReleaseTime); break;
+        case Attack: s.ampEnv.setStage(0.2f * x + 0.4f, EnvelopeParams::AttackCurve); break;
         case Level: s.level = 4 * x * x; break;
-        case VelSens: s.ampEnv.setStage(x, EnvelopeParams::VelSens); break;
         case KeyPan: s.keyPan = keyPanType.stepOf(x); break;
         case LoopMode: s.looped = x >= 0.5f; break;
         case UserMode:
@@ -183,29 +149,22 @@ void Stretcher::setParameter(int index, float x) {
             break;
         default: break;
     }
-    changed();
+    if (index >= FiltOn && index <= FiltEnvVel) s.setFilter(index - FiltOn, x);
+    if (index >= Attack && index <= VelSens) s.setAmplitude(index - Attack, x);
+    s.changed();
 }
 
 void Stretcher::askOwner(int index, float x) {
     if (owner_) owner_->setChildParameter(this, index, x);
 }
 
-void Stretcher::updatePitch() {
-    semis_ = static_cast<float>(pitchType.stepOf(getParameter(Pitch))) + 2 * getParameter(Fine) - 1;
-    settings_.totalSemis = bend_ * bendRange_ + semis_ + extraSemis_;
-}
-
 void Stretcher::updateSpeed() {
     settings_.speedRatio = tempoSync_ ? static_cast<float>(stream_->tempo()) * inverseTempo_ : 2 * getParameter(Speed);
-    changed();
-}
-
-void Stretcher::updateDamping() {
-    settings_.damping = PlayerFilter::dampingOf(getParameter(Reso), settings_.filterMode);
+    settings_.changed();
 }
 
 void Stretcher::updateLength() {
-    const StretchContent* content = content_.current();
+    const StretchContent* content = settings_.content.current();
     if (!content) return;
     beats_ = static_cast<float>(content->sample->frames) / (60 * inverseTempo_ * content->sample->rate);
     sixteenths_ = 4 * beats_;
@@ -244,18 +203,18 @@ bool Stretcher::load(const std::string& path) {
     const bool looped = sample.loopLength > 0;
     view_.loopLength = looped ? static_cast<double>(sample.loopLength) / sample.frames : 1;
     view_.loopEnd = looped ? static_cast<double>(sample.loopEnd) / sample.frames : 1;
+    file_ = {path, sample.describe(), ""};
+    settings_.content.publish(std::move(content));  // first, so that notes of the old file don't follow the rest
     applyView();
     settings_.levelCurve.publish(std::make_unique<WarpMap>());
     settings_.panCurve.publish(std::make_unique<WarpMap>());
-    file_ = {path, sample.describe(), ""};
-    content_.publish(std::move(content));
     setParameter(Tempo, tempo * 0.001f);
     if (settings_.looped != looped) askOwner(LoopMode, looped ? 1 : 0);
     return true;
 }
 
 void Stretcher::unload() {
-    content_.publish(nullptr);
+    settings_.content.publish(nullptr);
     file_ = {};
     ++view_.version;
 }
@@ -287,7 +246,7 @@ bool Stretcher::replaceFile(const FileChange& move) {
 void Stretcher::pollObserver() {
     kxDSP::pollObserver();
     if (!analysePending_.exchange(false)) return;
-    const StretchContent* content = content_.current();
+    const StretchContent* content = settings_.content.current();
     if (!content || (content->beats && content->pitch)) return;
     auto analysed = std::make_unique<StretchContent>();
     analysed->item = content::share(content->item);
@@ -296,7 +255,7 @@ void Stretcher::pollObserver() {
     analyse(*analysed, true);
     const bool tellsTempo = !content->beats;
     const float tempo = analysed->beats->tempo;
-    content_.publish(std::move(analysed));
+    settings_.content.publish(std::move(analysed));
     if (tellsTempo) setParameter(Tempo, tempo * 0.001f);
 }
 
@@ -362,7 +321,7 @@ const void* Stretcher::getData(int key, int& length) {
         case 45: return answer(beats_);
         case 46: return answer(sixteenths_);
         case 47:
-            if (const StretchContent* content = content_.current()) {
+            if (const StretchContent* content = settings_.content.current()) {
                 length = sizeof(void*);
                 return &content->sample->analysis<WaveformOverview>();
             }
@@ -388,7 +347,7 @@ bool Stretcher::midiIn(MidiEvent& event) {
     const int controller = event.data1;
     switch (event.status & 0xF0) {
         case MidiEvent::NoteStart:
-        case MidiEvent::Hit: return event.data2 == 0 || !content_.current() || startNote(event);
+        case MidiEvent::Hit: return event.data2 == 0 || !settings_.content.current() || startNote(event);
         case MidiEvent::Retune:
             forEachVoice([&](StretchVoice& voice) {
                 const bool matches = event.retuneScope[0] || (event.retuneScope[1] ? voice.note % 12 == event.data1 % 12
@@ -396,11 +355,7 @@ bool Stretcher::midiIn(MidiEvent& event) {
                 if (matches) voice.retune(event.pitch);
             });
             return true;
-        case MidiEvent::PitchState:
-            bend_ = event.pitch;
-            extraSemis_ = event.finePitch;
-            updatePitch();
-            return true;
+        case MidiEvent::PitchState: settings_.setBend(event); return true;
         case MidiEvent::NoteOff:
         case MidiEvent::NoteOn:
             endNote(event.data1, (event.status & 0xF0) == MidiEvent::NoteOff && event.data2 == 0x80);
@@ -409,8 +364,7 @@ bool Stretcher::midiIn(MidiEvent& event) {
             if (controller == 64) setPedal(event.data2 > 63);
             if (controller == 120 || controller == 123) endAllNotes(controller == 120);
             if (controller == 121) {
-                bend_ = 0.0f;
-                updatePitch();
+                settings_.resetBend();
                 setPedal(false);
             }
             return true;
@@ -419,7 +373,7 @@ bool Stretcher::midiIn(MidiEvent& event) {
 }
 
 bool Stretcher::startNote(const MidiEvent& event) {
-    const StretchContent& content = *content_.current();
+    const StretchContent& content = *settings_.content.current();
     const StretchSettings& s = settings_;
     const int frames = content.sample->frames;
     const double startFrame = (s.viewStart + (s.viewEnd - s.viewStart) * s.start) * frames;
@@ -501,11 +455,9 @@ void Stretcher::resetVoice(N4Voice* voice) {
 }
 
 void Stretcher::process(float* const*, float* const* out, int frames, int& flags, int offset) {
-    const float reach = static_cast<float>(frames) * 32 * settings_.inverseRate;
-    settings_.cutoff += std::clamp(cutoffTarget_ - settings_.cutoff, -reach, reach);
-
+    settings_.glideCutoff(frames);
     content::Store* const store = patch_ ? patch_->content : nullptr;
-    content_.retireUnused(store, [this](const StretchContent* content) {
+    settings_.content.retireUnused(store, [this](const StretchContent* content) {
         for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
             if (static_cast<StretchVoice*>(voice)->content() == content) return true;
         return false;

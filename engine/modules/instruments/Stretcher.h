@@ -96,11 +96,8 @@ private:
     void analyse(StretchContent& content, bool pitchToo);
     bool replaceFile(const FileChange& move);
     void applyView();
-    void updatePitch();
     void updateSpeed();
-    void updateDamping();
     void updateLength();
-    void changed() { settings_.version = settings_.version + 1; }
     void askOwner(int index, float x);  // sets an own parameter as a user would
 
     bool startNote(const MidiEvent& event);
@@ -111,15 +108,13 @@ private:
     N4PatchContext* const patch_;
     kxDSP* const owner_;
     StretchSettings settings_;
-    content::Exchanged<StretchContent> content_;
     PlayerContent file_;
     View view_;
     float beats_ = 4, sixteenths_ = 16;  // length of the file
     std::int32_t activityStep_ = 0;
     std::atomic<bool> analysePending_{false};
 
-    Relaxed<float> semis_ = 0.0f, bendRange_ = 12.0f, bend_ = 0.0f, extraSemis_ = 0.0f;
-    Relaxed<float> inverseTempo_ = 1.0f, cutoffTarget_ = 0.0f;
+    Relaxed<float> inverseTempo_ = 1.0f;
     Relaxed<bool> tempoSync_ = true, selfSync_ = false, legato_ = true;
 
     // The audio thread's.

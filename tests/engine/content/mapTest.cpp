@@ -70,8 +70,9 @@ TEST(Tuning, ReadsScalaFiles) {
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(deviations[i], expected[i], 1e-4);
     EXPECT_STREQ(static_cast<const TuningRecord*>(scale->data())->description(), "A just scale");
 
-    for (const char* refused : {"", "name", "name\n2\n3/2", "name\n1\n3/0", "name\n1\n-3/2", "name\n1\n0",
-                                "name\n5000\n", "name\n1\nx", "name\n1\n1e999.", "name\n-1\n"})
+    for (const char* refused :
+         {"", "name", "name\n2\n3/2", "name\n1\n3/0", "name\n1\n3/inf", "name\n1\n-3/-2", "name\n1\n-3/2", "name\n1\n0",
+          "name\n5000\n", "name\n1\nx", "name\n1\n1e999.", "name\n-1\n"})
         EXPECT_FALSE(loadText(nullptr, "refused.scl", refused)->loaded()) << refused;
 }
 

@@ -128,6 +128,26 @@ TEST(Stretcher, PlaysAtItsOwnSpeedAndEnds) {
     EXPECT_LT(dynamic_cast<Stretcher&>(*player.module).playPosition(), 0);
 }
 
+TEST(Stretcher, LeavesSoundingNotesAloneWhenTheFileChanges) {
+    const std::string tone = makeTone(441, 1, {{"smpl", samplerChunk(60, 0, 0, rate - 1)}}), other = makeLoop();
+    Player player("Stretcher");
+    player.set(Stretcher::TempoSync, 0);
+    player.set(Stretcher::Mode, 1);
+    ASSERT_TRUE(player.load(Stretcher::Content, tone));
+    player.note(60, 127);
+    float last = player.render(rate / 10)[0].back(), steepest = 0;
+    for (int i = 0; i < 200; ++i) {
+        player.load(Stretcher::Content, i % 2 ? tone : other);
+        const StereoSignal sound = player.render(700);
+        for (const float x : sound[0]) {
+            steepest = std::max(steepest, std::abs(x - last));
+            last = x;
+        }
+    }
+    EXPECT_GT(steepest, 0.002f);
+    EXPECT_LT(steepest, 0.012f) << "a click: the tone's own slope is 0.008";
+}
+
 TEST(Stretcher, RemembersMissingFilesAndPutsOthersInTheirPlace) {
     Player player("Stretcher");
     EXPECT_FALSE(player.load(Stretcher::Content, "gone.wav"));
@@ -240,7 +260,8 @@ TEST(Preview, PlaysFilesInTimeAndStopsThem) {
     ASSERT_TRUE(player.load(Content, second));
     EXPECT_LT(peakOf(player.render(rate / 2)[0]), 1e-3f);
     EXPECT_GT(peakOf(player.render(3 * rate / 2)[0]), 0.02f);
-    player.set(Play, 0);
+    EXPECT_TRUE(player.load(Content, "")) << "no file is a way to say stop";
+    EXPECT_FALSE(playing());
     player.render(rate / 2);
     EXPECT_LT(peakOf(player.render(rate / 4)[0]), 1e-3f);
 }
