@@ -9,7 +9,7 @@ enum class BlurOverlay { None, DarkCorners, Vignette };
 // Greyed and blurred; the borders fade.
 QImage blurred(QImage picture, BlurOverlay overlay);
 
-// Started by its constructor; deletes itself when it's done. With a parent that goes earlier the work is waited for.
+// Deletes itself when it's done. With a parent that goes earlier the work is waited for.
 class BlurThread final : public QThread {
     Q_OBJECT
 public:
