@@ -16,17 +16,23 @@ std::uint8_t heightOf(float level, float range, int height) {
     return static_cast<std::uint8_t>(std::clamp(1 + decibels / range, 0.0f, 1.0f) * static_cast<float>(height) + 0.5f);
 }
 
-// The partials that a column stands for: equal steps are equal intervals. High columns hold several, low ones share
-// one.
+// What a display's width stands for: equal steps are equal intervals, from a partial's number on.
+struct Axis {
+    float lowest, octaves;
+    int width;
+};
+
+// The partials of a column. High columns hold several, low ones share the nearest.
 struct ColumnPartials {
     int first, last;
 };
-ColumnPartials partialsOf(int column, int width) {
-    const auto partial = [width](int c) {
-        return std::exp2(9 * static_cast<float>(c) / static_cast<float>(width)) - 0.5f;
+ColumnPartials partialsOf(int column, const Axis& axis) {
+    const auto nearest = [&axis](int c) {
+        const float place = axis.octaves * static_cast<float>(c) / static_cast<float>(axis.width);
+        return static_cast<int>(axis.lowest * std::exp2(place) + 0.5f) - 1;
     };
-    const int first = static_cast<int>(partial(column));
-    return {first, std::max(first, static_cast<int>(partial(column + 1)) - 1)};
+    const int first = nearest(column);
+    return {std::max(first, 0), std::max(first, nearest(column + 1) - 1)};
 }
 
 float loudestOf(const Levels& levels, int count, ColumnPartials partials) {
@@ -61,8 +67,10 @@ void drawStrips(std::span<DisplayColumn> columns, int height, const WaveSpectrum
 
 void Displays::draw(const SpectrumShot& shot, int waveSlot) {
     constexpr float slotRange = 60, mainRange = 80;  // dB
+    constexpr Axis slotAxis = {1, 9, slotWidth};
+    const Axis mainAxis = {20 / shot.fundamental, 10, mainWidth};  // 20 Hz to 20 kHz
     for (int c = 0; c < slotWidth; ++c) {
-        const ColumnPartials partials = partialsOf(c, slotWidth);
+        const ColumnPartials partials = partialsOf(c, slotAxis);
         const auto height = [&](const Levels& levels) {
             return heightOf(loudestOf(levels, shot.count, partials), slotRange, slotHeight);
         };
@@ -75,7 +83,7 @@ void Displays::draw(const SpectrumShot& shot, int waveSlot) {
         }
     }
     for (int c = 0; c < mainWidth; ++c) {
-        const float level = loudestOf(shot.sound, shot.count, partialsOf(c, mainWidth));
+        const float level = loudestOf(shot.sound, shot.count, partialsOf(c, mainAxis));
         main[c] = {heightOf(level, mainRange, mainHeight), heightOf(level * shot.noise, mainRange, mainHeight)};
     }
 }

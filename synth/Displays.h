@@ -16,10 +16,12 @@ struct SpectrumShot {
     std::atomic<int> state{Idle};
 
     int count = 0;
+    float fundamental = 261.6f;                            // Hz
     std::array<PartialBank::Array, slotCount + 1> levels;  // before the first slot and after each
     PartialBank::Array sound;                              // what is heard of it
     float noise = 0;                                       // the share of noise
     std::array<float, waveSlotCount> waveFrame{-1, -1, -1};
+    WaveSettings waves;  // after modulation
 };
 
 struct DisplayColumn {

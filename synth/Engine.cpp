@@ -4,14 +4,20 @@
 #include <cmath>
 
 namespace Zov::Spectral {
+namespace {
+
+constexpr int partFrames = 64;         // between two steps of values on their way
+constexpr float glideSeconds = 0.01f;  // in which a turned knob takes effect
+
+}  // namespace
 
 Engine::Engine() : memory_(std::size_t{voiceCount} * slotCount * moduleMemory) {
     for (int i = 0; i < voiceCount; ++i) voices_[i].setMemory(&memory_[std::size_t(i) * slotCount * moduleMemory]);
-    performance_.settings = &settings_;
+    performance_.settings = &settings_.settings();
     performance_.scratch = &spectrum_;
     performance_.shot = &shot;
     for (const ParameterRecord& record : parameterRecords()) values_[record.index] = record.defaultValue;
-    for (int i = 0; i < ParameterCount; ++i) applyBlended(i);
+    for (int i = 0; i < ParameterCount; ++i) applyBlended(i, true);
 }
 
 void Engine::prepare(float sampleRate) {
@@ -30,10 +36,6 @@ void Engine::setModule(int slot, const ModuleKind* kind) {
     kinds_[slot].store(kind);
 }
 
-void Engine::applyBlended(int parameter) {
-    settings_.apply(parameter, blendedValue(values_, macros_, parameter));
-}
-
 MacroState Engine::macros() const {
     MacroState state;
     for (int i = 0; i < slotCount; ++i) state.kinds[i] = kinds_[i].load(std::memory_order_acquire);
@@ -41,43 +43,59 @@ MacroState Engine::macros() const {
     return state;
 }
 
+void Engine::applyBlended(int parameter, bool atOnce) {
+    const ParameterRecord& record = parameterRecords()[parameter];
+    const kxParameterType* type = record.type;
+    const int inSlots = parameter - Shaper1Main;
+    if (inSlots >= 0 && inSlots < slotCount * slotStride && inSlots % slotStride < ModSrc1)
+        if (const ModuleKind* kind = macros_.kinds[inSlots / slotStride])
+            type = kind->controls[inSlots % slotStride].type;
+    const bool stepped = type && type->getStepCount() > 0;
+    settings_.set(parameter, blendedValue(values_, macros_, parameter), atOnce || stepped);
+}
+
 void Engine::absorbChanges() {
-    const MacroState macros = this->macros();
-    bool blendAll = macros != macros_;
-    macros_ = macros;
-    performance_.kinds = macros.kinds;
+    const MacroState before = macros_;
+    macros_ = macros();
+    performance_.kinds = macros_.kinds;
+    bool blendAll = macros_ != before;
+    const bool silent = !sounding();
     changes_.collect([&](int parameter, float) {
         blendAll |= parameter >= MorphSpectralStyle || (parameter >= EasySpectralStyle && parameter <= EasyUserAssign);
-        applyBlended(parameter);
+        applyBlended(parameter, silent);
     });
-    if (blendAll)
-        for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i);
-    performance_.gain = macroGain(values_) * preGain_;
+    if (!blendAll) return;
+    for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i, silent);
+    // A new module starts with its own values, not on the way from the old one's.
+    for (int slot = 0; slot < slotCount; ++slot)
+        for (int i = 0; i < ModSrc1 && macros_.kinds[slot] != before.kinds[slot]; ++i)
+            applyBlended(slotParameter(slot, i), true);
 }
 
 Voice& Engine::takeVoice() {
-    int sounding = 0;
-    Voice *oldest = nullptr, *idle = nullptr, *fading = nullptr;
-    for (Voice& voice : voices_) {
-        if (voice.state() == Voice::Idle) {
-            idle = &voice;
-        } else if (voice.state() == Voice::Fading) {
-            if (!fading || voice.age < fading->age) fading = &voice;
-        } else {
-            ++sounding;
-            // Released notes go first, then those that only the pedal holds, the oldest of each.
-            const auto rank = [](const Voice& v) { return std::pair(-int(v.state()), v.age); };
-            if (!oldest || rank(voice) < rank(*oldest)) oldest = &voice;
-        }
-    }
-    if (sounding >= settings_.polyphony && oldest) oldest->fade();
-    return idle ? *idle : fading ? *fading : *oldest;
+    // Released notes go first, then those that only the pedal holds; the oldest of each.
+    const auto before = [](const Voice* a, const Voice* b) {
+        return a->state() != b->state() ? a->state() > b->state() : a->age < b->age;
+    };
+    std::array<Voice*, voiceCount> sounding;
+    int count = 0;
+    for (Voice& voice : voices_)
+        if (voice.state() != Voice::Idle && voice.state() != Voice::Fading) sounding[count++] = &voice;
+    std::sort(sounding.begin(), sounding.begin() + count, before);
+    for (int i = 0; i <= count - settings_.settings().polyphony; ++i) sounding[i]->fade();
+
+    const auto idle =
+        std::find_if(voices_.begin(), voices_.end(), [](const Voice& v) { return v.state() == Voice::Idle; });
+    if (idle != voices_.end()) return *idle;
+    return *std::min_element(voices_.begin(), voices_.end(), [](const Voice& a, const Voice& b) {
+        return a.state() != b.state() ? a.state() > b.state() : a.age < b.age;
+    });
 }
 
 void Engine::noteOn(const NoteStart& note) {
     if (note.note < 0 || note.note > 127) return;
     absorbChanges();
-    const bool legato = settings_.polyphony == 1;
+    const bool legato = settings_.settings().polyphony == 1;
     heldSince_[note.note] = ++notesPlayed_;
     lastStart_[note.note] = note;
     if (legato)
@@ -107,7 +125,7 @@ void Engine::noteOff(int note) {
     for (Voice& voice : voices_) {
         if (voice.state() != Voice::Held || voice.note() != note) continue;
         const auto last = std::max_element(heldSince_.begin(), heldSince_.end());
-        if (settings_.polyphony == 1 && *last > 0)
+        if (settings_.settings().polyphony == 1 && *last > 0)
             voice.retarget(lastStart_[last - heldSince_.begin()], performance_);
         else
             releaseOrHold(voice);
@@ -117,8 +135,8 @@ void Engine::noteOff(int note) {
 void Engine::controller(int number, int value) {
     const float position = static_cast<float>(value) / 127;
     switch (number) {
-        case 1: performance_.modWheel = position; break;
-        case 11: performance_.expression = position; break;
+        case 1: wheels_.modulation = position; break;
+        case 11: wheels_.expression = position; break;
         case 64:
             pedal_ = value >= 64;
             if (!pedal_)
@@ -130,8 +148,7 @@ void Engine::controller(int number, int value) {
             heldSince_.fill(0);
             break;
         case 121:
-            performance_.modWheel = performance_.touch = performance_.bend = 0;
-            performance_.expression = 1;
+            wheels_ = Wheels();
             controller(64, 0);
             break;
         case 123:
@@ -143,10 +160,6 @@ void Engine::controller(int number, int value) {
     }
 }
 
-void Engine::bend(float position) {
-    performance_.bend = position * static_cast<float>(settings_.bendRange);
-}
-
 bool Engine::sounding() const {
     return std::any_of(voices_.begin(), voices_.end(), [](const Voice& v) { return v.state() != Voice::Idle; });
 }
@@ -155,8 +168,24 @@ void Engine::render(float* left, float* right, int frames, double beat, double b
     absorbChanges();
     const RtPublished<const WaveFiles>::Reader waves(waves_);
     performance_.waves = waves.get();
-    performance_.beat = beat;
     performance_.beatsPerFrame = beatsPerFrame;
+    for (int done = 0; done < frames; done += partFrames) {
+        performance_.beat = beat + done * beatsPerFrame;
+        renderPart(left + done, right + done, std::min(partFrames, frames - done));
+    }
+}
+
+void Engine::renderPart(float* left, float* right, int frames) {
+    const float seconds = static_cast<float>(frames) / performance_.sampleRate;
+    const float share = std::min(1.0f, seconds / glideSeconds);
+    settings_.advance(share);
+    const auto follow = [share](float& value, float aim) { value += (aim - value) * share; };
+    follow(performance_.gain, macroGain(values_) * preGain_);
+    follow(performance_.wheels.bend, wheels_.bend);
+    follow(performance_.wheels.modulation, wheels_.modulation);
+    follow(performance_.wheels.touch, wheels_.touch);
+    follow(performance_.wheels.expression, wheels_.expression);
+
     int partials = 0;
     for (Voice& voice : voices_) {
         if (voice.state() == Voice::Idle) continue;
@@ -164,9 +193,11 @@ void Engine::render(float* left, float* right, int frames, double beat, double b
         if (voice.render(performance_, left, right, frames)) partials += voice.soundingPartials();
     }
     soundingPartials_ = partials;
+
+    performance_.seconds += seconds;
     for (int i = 0; i < 3; ++i) {
         float& phase = performance_.lfoPhase[i];
-        phase += settings_.lfos[i].freeRate * static_cast<float>(frames) / performance_.sampleRate;
+        phase += settings_.settings().lfos[i].freeRate * seconds;
         phase -= std::floor(phase);
     }
 }

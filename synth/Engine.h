@@ -34,9 +34,8 @@ public:
     void noteOn(const NoteStart& note);
     void noteOff(int note);
     void controller(int number, int value);  // modulation wheel, expression, pedal, all notes off, all sound off
-    void touch(float value) { performance_.touch = value; }
-    void bend(float position);  // -1..1
-    void bendSemitones(float semitones) { performance_.bend = semitones; }
+    void touch(float position) { wheels_.touch = position; }  // 0..1
+    void bend(float position) { wheels_.bend = position; }    // -1..1
 
     // Adds to both outputs. The beat is the song position at the first frame.
     void render(float* left, float* right, int frames, double beat, double beatsPerFrame);
@@ -49,13 +48,13 @@ public:
 private:
     Voice& takeVoice();
     void releaseOrHold(Voice& voice);
-    void absorbChanges();
-    void applyBlended(int parameter);
-
     MacroState macros() const;
+    void absorbChanges();
+    void applyBlended(int parameter, bool atOnce);
+    void renderPart(float* left, float* right, int frames);
 
-    Settings settings_;
     ParameterValues values_;
+    GlidingSettings settings_;
     MacroState macros_;  // what the settings were made with
     RtParked changes_{ParameterCount};
     std::array<std::atomic<const ModuleKind*>, slotCount> kinds_{};
@@ -64,6 +63,7 @@ private:
     RtPublished<const WaveFiles> waves_{std::make_unique<const WaveFiles>()};
 
     Performance performance_;
+    Wheels wheels_;  // as they stand; the performance follows them
     std::shared_ptr<const NoiseBands> noiseBands_;
     Spectrum spectrum_;
     // More than notes can sound, so that a stolen one has time to fade.

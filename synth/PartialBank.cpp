@@ -11,6 +11,7 @@ namespace {
 
 using Floats [[gnu::vector_size(32)]] = float;
 using Integers [[gnu::vector_size(32)]] = std::int32_t;
+using Phases [[gnu::vector_size(32)]] = std::uint32_t;
 
 constexpr float oneTurn = 4294967296.0f;
 constexpr float audible = 1e-6f;
@@ -28,20 +29,20 @@ constexpr int tileFrames = 4;          // as many as keep all their sums in regi
 }
 
 // Cosine of a phase in 2^-32 turns.
-[[gnu::always_inline]] inline Floats cosineOf(Integers phase) {
-    const Floats turns = __builtin_convertvector(phase, Floats) * (1 / oneTurn);
+[[gnu::always_inline]] inline Floats cosineOf(Phases phase) {
+    const Floats turns = __builtin_convertvector(std::bit_cast<Integers>(phase), Floats) * (1 / oneTurn);
     return quarterSine(0.25f - (turns < 0 ? -turns : turns));
 }
 
 // Sums of neighbours. Two rounds of it and one sum of halves add up the lanes of eight vectors.
 [[gnu::always_inline]] inline Floats fold(Floats a, Floats b) {
-    return __builtin_shuffle(a, b, Integers{0, 2, 8, 10, 4, 6, 12, 14}) +
-           __builtin_shuffle(a, b, Integers{1, 3, 9, 11, 5, 7, 13, 15});
+    return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
+           __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
 }
 
 [[gnu::always_inline]] inline Floats sumHalves(Floats a, Floats b) {
-    return __builtin_shuffle(a, b, Integers{0, 1, 2, 3, 8, 9, 10, 11}) +
-           __builtin_shuffle(a, b, Integers{4, 5, 6, 7, 12, 13, 14, 15});
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11) +
+           __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
 }
 
 [[gnu::always_inline]] inline bool anyAbove(Floats values, float limit) {
@@ -59,8 +60,7 @@ struct PartialBankKernel {
 
     [[gnu::always_inline]] static inline void start(Group* first, Group* end, bool low) {
         for (Group* g = first; g < end; ++g) {
-            const auto phase = std::bit_cast<Integers>(g->phase);
-            const Floats value = cosineOf(phase - (1 << 30)), cosine = cosineOf(phase);
+            const Floats value = cosineOf(g->phase - (1u << 30)), cosine = cosineOf(g->phase);
             g->value = value;
             g->before =
                 low ? 2 * g->sine * (value * g->sine + cosine * g->cosine) : value * g->cosine - cosine * g->sine;

@@ -147,4 +147,29 @@ void Settings::apply(int parameter, float x) {
     }
 }
 
+void GlidingSettings::set(int parameter, float value, bool atOnce) {
+    aims_[parameter] = value;
+    if (atOnce) {
+        values_[parameter] = value;
+        settings_.apply(parameter, value);
+    } else if (!moves_[parameter]) {
+        moves_[parameter] = true;
+        moving_[movingCount_++] = static_cast<std::int16_t>(parameter);
+    }
+}
+
+void GlidingSettings::advance(float share) {
+    int left = 0;
+    for (int i = 0; i < movingCount_; ++i) {
+        const int parameter = moving_[i];
+        float& value = values_[parameter];
+        const float way = aims_[parameter] - value;
+        moves_[parameter] = std::abs(way) > 1e-4f;
+        value = moves_[parameter] ? value + way * share : aims_[parameter];
+        settings_.apply(parameter, value);
+        if (moves_[parameter]) moving_[left++] = moving_[i];
+    }
+    movingCount_ = left;
+}
+
 }  // namespace Zov::Spectral

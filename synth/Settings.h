@@ -1,6 +1,9 @@
 // What the voices read: every parameter turned into seconds, hertz, factors and positions in lists.
 #pragma once
 
+#include <array>
+#include <cstdint>
+
 #include "synth/Envelopes.h"
 #include "synth/Lfo.h"
 #include "synth/parameters.h"
@@ -50,7 +53,8 @@ struct Settings {
     LfoSettings lfos[3];
 
     float subLevel[2] = {};
-    int phases = 0;  // 0 synced, 1 random, 2 running on
+    enum Phases { Synced, Random, Free };
+    int phases = Synced;  // of the partials when a note starts
     float phaseSpread = 1;
 
     float noise = 0, noiseDamping = 0, noiseLevel = 1, noiseThreshold = 0, noiseLowCut = 0, noiseXMod = 0;
@@ -71,6 +75,21 @@ struct Settings {
 private:
     void applySlot(int slot, int offset, float value);
     void applyLfo(int lfo, int offset, float value);
+};
+
+// Settings that follow the set values within some milliseconds, so that no turn of a knob clicks.
+class GlidingSettings {
+public:
+    const Settings& settings() const { return settings_; }
+    void set(int parameter, float value, bool atOnce);
+    void advance(float share);  // of the way that remains
+
+private:
+    Settings settings_;
+    std::array<float, ParameterCount> values_{}, aims_{};
+    std::array<bool, ParameterCount> moves_{};
+    std::array<std::int16_t, ParameterCount> moving_{};  // the parameters on their way
+    int movingCount_ = 0;
 };
 
 }  // namespace Zov::Spectral

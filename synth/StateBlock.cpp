@@ -42,7 +42,7 @@ public:
     }
     bool get(void* to, std::size_t length) {
         if (length > rest_.size()) return false;
-        std::memcpy(to, rest_.data(), length);
+        std::copy_n(rest_.data(), length, static_cast<char*>(to));
         rest_ = rest_.subspan(length);
         return true;
     }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "synth/clones.h"
 #include "synth/fastmath.h"
@@ -13,10 +12,9 @@ namespace Zov::Spectral {
 namespace {
 
 constexpr int runFrames = PartialBank::runFrames;
-constexpr float voiceGain = 0.22f;      // eight loud notes stay near full scale
+constexpr float voiceGain = 0.22f;  // eight loud notes stay near full scale
 // Modules in series could raise a spectrum without end. A sawtooth has 1.28; the square root of all levels' squares.
 constexpr float loudestSpectrum = 5;
-constexpr float controlGlide = 0.010f;  // seconds in which a turned knob takes effect
 
 // Partials fade out between these shares of the sample rate.
 constexpr float fadeStart = 0.4f, fadeEnd = 0.45f;
@@ -27,10 +25,21 @@ constexpr float naturalCents[12] = {0,      11.73f, 3.91f,  15.64f,  -13.69f, -1
 
 float tunedNote(const Settings& settings, int note) {
     const float octaves = 12.0f * static_cast<float>(settings.octave);
-    const float tune = settings.tuneCents / 100;
     const float natural = settings.tuning ? naturalCents[(note + 12 - (settings.tuning - 1)) % 12] / 100 : 0;
-    return static_cast<float>(note) + octaves + tune + natural;
+    return static_cast<float>(note) + octaves + natural;
 }
+
+double frequencyOf(float note) {
+    return 440 * std::exp2((double{note} - 69) / 12);
+}
+
+const PartialBank::Array harmonicRatios = [] {
+    PartialBank::Array ratios{};
+    for (int i = 0; i < PartialBank::harmonics; ++i) ratios[i] = static_cast<float>(i + 1);
+    ratios[PartialBank::subharmonic(0)] = 0.5f;
+    ratios[PartialBank::subharmonic(1)] = 0.25f;
+    return ratios;
+}();
 
 struct Sides {
     PartialBank::Array left, right;
@@ -89,23 +98,33 @@ void Voice::start(const NoteStart& note, const Performance& performance, float g
     pitch_ = glideFrom >= 0 ? glideFrom : glideTarget_;
     glideStep_ = (glideTarget_ - pitch_) / settings.glideSeconds;
     fundamental_ = 0;
-    newRatios_ = retuned_ = true;
     driftPosition_ = 0;
     silent_ = false;
+    kinds_.fill(nullptr);
 
-    for (SlotState& slot : slots_) slot.kind = nullptr;
-
-    ratios_[PartialBank::subharmonic(0)] = 0.5f;
-    ratios_[PartialBank::subharmonic(1)] = 0.25f;
+    ratios_ = harmonicRatios;
+    newRatios_ = true;
+    retuned_ = false;
     bank_.silence();
     noise_.start(seed);
     waves_ = WaveReader();
     if (settings.waves.startMode != WaveSettings::Restart) waves_.travelled = performance.waveTravel;
-    if (settings.phases != 2) {
-        const float spread = settings.phases == 1 ? settings.phaseSpread : 0;
+    setPhases(performance);
+}
+
+void Voice::setPhases(const Performance& performance) {
+    const Settings& settings = *performance.settings;
+    if (settings.phases == Settings::Random) {
         for (int i = 0; i < PartialBank::capacity; ++i)
-            bank_.setPhase(i, spread * hash01(seed + static_cast<std::uint32_t>(i) * 31u));
+            bank_.setPhase(i, settings.phaseSpread * hash01(seed_ + static_cast<std::uint32_t>(i) * 31u));
+        return;
     }
+    // A free wave has been running all the time: the note starts anywhere in it.
+    double start = 0;
+    if (settings.phases == Settings::Free) start = performance.seconds * frequencyOf(pitch_) * settings.phaseSpread;
+    start -= std::floor(start);
+    for (int i = 0; i < PartialBank::harmonics; ++i) bank_.setPhase(i, static_cast<float>(start * (i + 1)));
+    for (int i = 0; i < PartialBank::subharmonics; ++i) bank_.setPhase(PartialBank::subharmonic(i), 0);
 }
 
 void Voice::retarget(const NoteStart& note, const Performance& performance) {
@@ -134,10 +153,10 @@ void Voice::moveModulators(const Performance& performance, double beat) {
     }
     envelopeSources_[4] = slope_.advance(settings.slope, tickSeconds_);
     controllerSources_[1] = note_.velocity;
-    controllerSources_[2] = performance.modWheel;
-    controllerSources_[3] = performance.touch;
+    controllerSources_[2] = performance.wheels.modulation;
+    controllerSources_[3] = performance.wheels.touch;
     controllerSources_[4] = static_cast<float>(note_.note) / 127;
-    controllerSources_[5] = performance.expression;
+    controllerSources_[5] = performance.wheels.expression;
 }
 
 float Voice::modulated(float base, const int* sources, const float* depths) const {
@@ -151,9 +170,10 @@ void Voice::movePitch(const Performance& performance) {
         const float step = glideStep_ * tickSeconds_;
         pitch_ = std::abs(glideTarget_ - pitch_) <= std::abs(step) ? glideTarget_ : pitch_ + step;
     }
-    const float bend = performance.bend + settings.pitchEnvelopeSemitones * envelopeSources_[settings.pitchEnvelope] +
+    const float bend = performance.wheels.bend * static_cast<float>(settings.bendRange) +
+                       settings.pitchEnvelopeSemitones * envelopeSources_[settings.pitchEnvelope] +
                        settings.pitchLfoSemitones * lfoSources_[settings.pitchLfo];
-    const double target = 440 * std::exp2((pitch_ + bend - 69) / 12) / performance.sampleRate;
+    const double target = frequencyOf(pitch_ + bend + settings.tuneCents / 100) / performance.sampleRate;
     if (fundamental_ == 0) fundamental_ = target;
     fundamentalStep_ = (target - fundamental_) / tickRuns_;
 }
@@ -190,27 +210,17 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
     moment.seed = seed_;
     moment.waves = &waves_;
 
-    const float glide = std::min(1.0f, tickSeconds_ / controlGlide);
     for (int i = 0; i < slotCount; ++i) {
-        SlotState& slot = slots_[i];
-        const SlotSettings& set = settings.modules[i];
-        const ModuleKind* kind = set.on ? performance.kinds[i] : nullptr;
-        const bool fresh = kind != slot.kind;
-        slot.kind = kind;
+        const SlotSettings& slot = settings.modules[i];
+        const ModuleKind* kind = slot.on ? performance.kinds[i] : nullptr;
+        const bool fresh = kind != kinds_[i];
+        kinds_[i] = kind;
         if (shot) shot->levels[i] = spectrum.level;
         if (!kind) continue;
         moment.memory = memory_ + i * moduleMemory;
-        if (fresh) std::memset(moment.memory, 0, static_cast<std::size_t>(kind->memory) * sizeof(float));
-
-        for (int c = 0; c < 5; ++c) {
-            const float aim = c ? set.adjust[c - 1] : set.main;
-            float& value = slot.controls[c];
-            if (value == aim) continue;
-            const bool stepped = kind->controls[c].type && kind->controls[c].type->getStepCount() > 0;
-            value = fresh || stepped || std::abs(aim - value) < 1e-4f ? aim : value + (aim - value) * glide;
-        }
-        moment.main = modulated(slot.controls[0], set.source, set.depth);
-        std::copy(slot.controls + 1, slot.controls + 5, moment.adjust);
+        if (fresh) std::fill_n(moment.memory, kind->memory, 0.0f);
+        moment.main = modulated(slot.main, slot.source, slot.depth);
+        std::copy(std::begin(slot.adjust), std::end(slot.adjust), moment.adjust);
         (wide ? kind->shape.avx2 : kind->shape.plain)(moment, spectrum);
     }
     if (shot) shot->levels[slotCount] = spectrum.level;
@@ -234,67 +244,79 @@ void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) 
     }
 }
 
+// Harmonics above the audible range cost nothing, unless something may pull them down into it.
+int Voice::heardPartials(const Settings& settings, int partials) const {
+    const bool mayFall = settings.distortionDepth > 0 || settings.frequencyDepth[0] != 0 ||
+                         settings.frequencyDepth[1] != 0 || settings.frequencyDepth[2] != 0;
+    const int audible = static_cast<int>(fadeEnd / fundamental_) + 1;
+    return mayFall ? partials : std::min(partials, (audible + 15) / 16 * 16);
+}
+
 void Voice::tick(Performance& performance, double beat) {
     const Settings& settings = *performance.settings;
     // About 1.45 ms at any sample rate.
     tickRuns_ = std::max(1, static_cast<int>(performance.sampleRate / 22050 + 0.5f)) * (settings.eco ? 2 : 1);
     tickSeconds_ = static_cast<float>(tickRuns_ * runFrames) / performance.sampleRate;
-
     moveModulators(performance, beat);
     movePitch(performance);
+    moveWaves(performance);
     loudness_ = envelopeSources_[1] * note_.velocity * note_.velocity * note_.gain;
 
-    Spectrum& spectrum = *performance.scratch;
-    spectrum.partials = settings.eco ? std::min(settings.partials, 128) : settings.partials;
-    const int audible = static_cast<int>(fadeEnd / fundamental_) + 1;
-    const bool mayFall = settings.distortionDepth > 0 || settings.frequencyDepth[0] != 0;
-    spectrum.count = mayFall ? spectrum.partials : std::min(spectrum.partials, (audible + 15) / 16 * 16);
-    spectrum.retuned = spectrum.ringing = false;
-    startSpectrumWork(spectrum, loudness_);
-    moveWaves(performance);
     const bool newest = age == performance.newestNote;
     SpectrumShot* const shot = newest && performance.shot->state.load(std::memory_order_acquire) == SpectrumShot::Wanted
                                    ? performance.shot
                                    : nullptr;
+    Spectrum& spectrum = *performance.scratch;
+    spectrum.partials = settings.eco ? std::min(settings.partials, 128) : settings.partials;
+    spectrum.count = heardPartials(settings, spectrum.partials);
+    spectrum.retuned = spectrum.ringing = false;
+    startSpectrumWork(spectrum, loudness_);
     runSlots(performance, beat, spectrum, shot);
-    if (newest) performance.waveTravel = waves_.travelled;
     moveFrequencies(performance, spectrum);
-
-    if (spectrum.retuned || retuned_) {
-        std::copy(spectrum.ratio.begin(), spectrum.ratio.begin() + spectrum.count, ratios_.begin());
-        newRatios_ = true;
-    }
+    if (spectrum.retuned)
+        std::copy_n(spectrum.ratio.begin(), spectrum.count, ratios_.begin());
+    else if (retuned_)
+        ratios_ = harmonicRatios;
+    newRatios_ |= spectrum.retuned || retuned_;
     retuned_ = spectrum.retuned;
 
-    Sides sides{};
-    const float power = powerOfLevels(spectrum);
-    const float guard = std::min(1.0f, loudestSpectrum / std::sqrt(power + 1e-9f));
+    setLevels(performance, spectrum, shot);
+    if (newest) performance.waveTravel = waves_.travelled;
+    silent_ = state_ == Fading || (envelopes_[0].silent() && !spectrum.ringing);
+    seconds_ += tickSeconds_;
+}
+
+void Voice::setLevels(const Performance& performance, const Spectrum& spectrum, SpectrumShot* shot) {
+    const Settings& settings = *performance.settings;
+    const auto reached = static_cast<float>(fundamental_ + fundamentalStep_ * tickRuns_);
+    const float guard = std::min(1.0f, loudestSpectrum / std::sqrt(powerOfLevels(spectrum) + 1e-9f));
     const float gain = voiceGain * performance.gain * guard;
-    const double reached = fundamental_ + fundamentalStep_ * tickRuns_;
+    Sides sides{};
     if (state_ != Fading) {
-        finishLevelsWork(spectrum, {ratios_, static_cast<float>(reached), gain, sides});
+        finishLevelsWork(spectrum, {ratios_, reached, gain, sides});
         for (int i = 0; i < PartialBank::subharmonics; ++i) {
             const int p = PartialBank::subharmonic(i);
             sides.left[p] = sides.right[p] = settings.subLevel[i] * loudness_ * gain;
         }
     }
+
     const float noiseDepth = modulated(settings.noise, settings.noiseSource, settings.noiseDepth);
     if (shot) {
         shot->count = spectrum.count;
+        shot->fundamental = reached * performance.sampleRate;
         for (int i = 0; i < spectrum.count; ++i) shot->sound[i] = (sides.left[i] + sides.right[i]) / (2 * voiceGain);
         shot->noise = noiseDepth;
         shot->waveFrame = waves_.frame;
+        shot->waves = waves_.settings;
         shot->state.store(SpectrumShot::Taken, std::memory_order_release);
     }
     if (noiseDepth > 0 || noise_.sounding()) {
         const NoiseSettings noise = {noiseDepth,           settings.noiseLevel,     settings.noiseDamping,
                                      settings.noiseLowCut, settings.noiseThreshold, settings.noiseXMod};
-        const auto hertz = static_cast<float>(reached) * performance.sampleRate;
-        noise_.takeOver(noise, ratios_, hertz, spectrum.count, sides.left, sides.right, tickRuns_);
+        noise_.takeOver(noise, ratios_, reached * performance.sampleRate, spectrum.count, sides.left, sides.right,
+                        tickRuns_);
     }
     bank_.setLevels(sides.left, sides.right, tickRuns_);
-    silent_ = state_ == Fading || (envelopes_[0].silent() && !spectrum.ringing);
-    seconds_ += tickSeconds_;
 }
 
 bool Voice::nextRun(Performance& performance, double beat) {

@@ -15,16 +15,21 @@
 
 namespace Zov::Spectral {
 
+struct Wheels {
+    float bend = 0;                                   // -1..1
+    float modulation = 0, touch = 0, expression = 1;  // 0..1
+};
+
 // What all voices share: how the instrument is played at this moment.
 struct Performance {
     const Settings* settings = nullptr;
     std::array<const ModuleKind*, slotCount> kinds{};  // null: the slot is empty
     float sampleRate = 44100;
     float gain = 1;
-    float bend = 0;                                 // semitones
-    float modWheel = 0, touch = 0, expression = 1;  // 0..1
-    double beat = 0, beatsPerFrame = 0;             // at the start of the block
-    float lfoPhase[3] = {};                         // where free LFOs stand
+    Wheels wheels;
+    double seconds = 0;                  // since the instrument was switched on
+    double beat = 0, beatsPerFrame = 0;  // at the start of the block
+    float lfoPhase[3] = {};              // where free LFOs stand
     const NoiseBands* noiseBands = nullptr;
     const WaveFiles* waves = nullptr;
     std::uint64_t newestNote = 0;                   // its Voice::age
@@ -65,6 +70,7 @@ public:
     int soundingPartials() const { return bank_.soundingPartials(); }
 
 private:
+    void setPhases(const Performance& performance);
     bool nextRun(Performance& performance, double beat);
     void tick(Performance& performance, double beat);
     void moveModulators(const Performance& performance, double beat);
@@ -72,6 +78,8 @@ private:
     void runSlots(const Performance& performance, double beat, Spectrum& spectrum, SpectrumShot* shot);
     void moveWaves(const Performance& performance);
     void moveFrequencies(const Performance& performance, Spectrum& spectrum);
+    void setLevels(const Performance& performance, const Spectrum& spectrum, SpectrumShot* shot);
+    int heardPartials(const Settings& settings, int partials) const;
     float modulated(float base, const int* sources, const float* depths) const;
 
     State state_ = Idle;
@@ -91,14 +99,10 @@ private:
     float pitch_ = 60, glideTarget_ = 60, glideStep_ = 0;  // MIDI notes; notes a second
     double fundamental_ = 0, fundamentalStep_ = 0;         // turns a frame; what each run adds
     float driftPosition_ = 0;
-    bool retuned_ = true;  // the partials may have left their harmonics
-    bool newRatios_ = true;
+    bool retuned_ = false;    // the partials have left their harmonics
+    bool newRatios_ = false;  // the oscillators don't know them yet
 
-    struct SlotState {
-        const ModuleKind* kind = nullptr;
-        float controls[5] = {};  // on their way to the set values
-    };
-    std::array<SlotState, slotCount> slots_{};
+    std::array<const ModuleKind*, slotCount> kinds_{};  // whose memories are in use
     float* memory_ = nullptr;
 
     PartialBank bank_;

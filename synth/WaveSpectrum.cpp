@@ -25,7 +25,8 @@ float medianPitch(const N4::Sample& sample) {
     return sample.rate / periods[periods.size() / 2];
 }
 
-// Each harmonic's level is that of the highest peak between its neighbours.
+// Each harmonic's level is that of the highest peak between its neighbours. Three bins hold nearly all of a peak,
+// wherever between them it lies.
 void measureHarmonics(const std::vector<std::complex<float>>& spectrum, float fundamental, float* levels) {
     const float spacing = fundamental * windowFrames / rate;  // in bins
     for (int i = 0; i < WaveSpectrum::harmonics; ++i) {
@@ -33,7 +34,9 @@ void measureHarmonics(const std::vector<std::complex<float>>& spectrum, float fu
         const int first = std::max(1, static_cast<int>(centre - spacing / 2 + 1));
         const int last = std::min(windowFrames / 2 - 1, std::max(first, static_cast<int>(centre + spacing / 2)));
         float highest = 0;
-        for (int bin = first; bin <= last; ++bin) highest = std::max(highest, std::norm(spectrum[bin]));
+        for (int bin = first; bin <= last; ++bin)
+            highest = std::max(highest,
+                               std::norm(spectrum[bin - 1]) + std::norm(spectrum[bin]) + std::norm(spectrum[bin + 1]));
         levels[i] = std::sqrt(highest);
     }
 }

@@ -226,6 +226,8 @@ float Zelk::valueOffset(int index, bool& valid) {
     const ParameterValues& values = engine_.values();
     // The ring on a macro's knob shows the fader beside it.
     if (parameter >= MorphSpectralStyle) return values[parameter - MorphSpectralStyle + EasySpectralStyle] - 0.5f;
+    if (within(parameter, DoubleWaveLevel1, static_cast<int>(waveOffsets_.size())))
+        return waveOffsets_[parameter - DoubleWaveLevel1];
     return parameter < presetParameterCount ? engine_.blended(parameter) - values[parameter] : 0;
 }
 
@@ -273,9 +275,15 @@ void Zelk::pollObserver() {
     if (taken) {
         displays_.draw(shot, slotOf("Wave"));
         waveFrames_ = shot.waveFrame;
+        for (int i = 0; i < static_cast<int>(waveOffsets_.size()); ++i) {
+            const WaveSettings::File& f = shot.waves.files[i / 6];
+            const float modulated[] = {f.level, f.shift, f.speed, f.acceleration, f.start, f.end};
+            waveOffsets_[i] = modulated[i % 6] - engine_.values()[DoubleWaveLevel1 + i];
+        }
     } else if (!sounding && wasSounding_) {
         clearDisplays();
         waveFrames_.fill(-1);
+        waveOffsets_.fill(0);
     }
     if (taken || sounding != wasSounding_) {
         for (int slot = 0; slot < slotCount; ++slot) reportData(SlotSpectrum + slot);

@@ -101,6 +101,7 @@ private:
 
     Zov::Spectral::Displays displays_;
     std::array<float, waveSlots> waveFrames_{-1, -1, -1};  // where the newest note is in the files
+    std::array<float, 12> waveOffsets_{};                  // what modulation adds to its levels, shifts and so on
     bool wasSounding_ = false;
     std::array<std::atomic<bool>, 4> envelopeChanged_{};
     std::array<std::atomic<bool>, Zov::Spectral::slotCount> sourceChanged_{};

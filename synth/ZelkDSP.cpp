@@ -5,6 +5,7 @@
 
 #include "engine/dsp/noteValues.h"
 #include "framework/moduleParameterTypes.h"
+#include "synth/dataKeys.h"
 
 using namespace Zov::Spectral;
 
@@ -17,24 +18,38 @@ bool within(int key, int first, int count) {
     return key >= first && key < first + count;
 }
 
-// Parameters of the effects that follow one of the root's.
+// Parameters of the effects that follow one of the root's, some of them bent.
 struct EffectParameter {
     int parameter;
     ZelkFXGroup::Child child;
     int index;
+    float (*bend)(float) = nullptr;
 };
 constexpr EffectParameter effectParameters[] = {
-    {DistMode, ZelkFXGroup::Distortion, 0},    {DistDrive, ZelkFXGroup::Distortion, 2},
-    {DistHighCut, ZelkFXGroup::Distortion, 5}, {DistMix, ZelkFXGroup::Distortion, 8},
-    {ModRate, ZelkFXGroup::Chorus, 0},         {ModRate, ZelkFXGroup::Phaser, 0},
-    {ModMix, ZelkFXGroup::Chorus, 6},          {ModMix, ZelkFXGroup::Phaser, 6},
-    {ModDepth, ZelkFXGroup::Chorus, 1},        {ModDepth, ZelkFXGroup::Phaser, 2},
-    {DelayStereo, ZelkFXGroup::Delay, 0},      {DelaySync, ZelkFXGroup::Delay, 1},
-    {DelayTime, ZelkFXGroup::Delay, 2},        {DelayFeedback, ZelkFXGroup::Delay, 3},
-    {DelayLowCut, ZelkFXGroup::Delay, 4},      {DelayHighCut, ZelkFXGroup::Delay, 5},
-    {ReverbTime, ZelkFXGroup::Reverb, 3},      {ReverbHighCut, ZelkFXGroup::Reverb, 6},
+    {DistMode, ZelkFXGroup::Distortion, 0},
+    {DistDrive, ZelkFXGroup::Distortion, 2},
+    {DistHighCut, ZelkFXGroup::Distortion, 5},
+    {DistMix, ZelkFXGroup::Distortion, 8},
+    {ModRate, ZelkFXGroup::Chorus, 0},
+    {ModRate, ZelkFXGroup::Phaser, 0},
+    {ModMix, ZelkFXGroup::Chorus, 6},
+    {ModMix, ZelkFXGroup::Phaser, 6},
+    {ModDepth, ZelkFXGroup::Chorus, 1},
+    {ModDepth, ZelkFXGroup::Phaser, 1, [](float x) { return std::min(1.0f, 10 * x); }},
+    {ModDepth, ZelkFXGroup::Phaser, 2},  // feedback
+    {ModType, ZelkFXGroup::Phaser, 5, [](float x) { return x > 0.75f ? 1.0f : 0.34f; }},
+    {DelayStereo, ZelkFXGroup::Delay, 0},
+    {DelaySync, ZelkFXGroup::Delay, 1},
+    {DelayTime, ZelkFXGroup::Delay, 2},
+    {DelayFeedback, ZelkFXGroup::Delay, 3},
+    {DelayLowCut, ZelkFXGroup::Delay, 4},
+    {DelayHighCut, ZelkFXGroup::Delay, 5},
+    {DelayMix, ZelkFXGroup::Delay, 6, [](float x) { return x / 2; }},
+    {ReverbTime, ZelkFXGroup::Reverb, 3},
+    {ReverbHighCut, ZelkFXGroup::Reverb, 6},
     {ReverbMix, ZelkFXGroup::Reverb, 7},
 };
+constexpr int distortionStereo = 7;  // off, it would sum both sides
 
 constexpr int reverbParameters[] = {0, 2, 9, 10, 8, 16, 11, 13, 12, 4, 5, 14, 15, 1};
 constexpr float reverbs[4][std::size(reverbParameters)] = {
@@ -56,7 +71,7 @@ ZelkDSP::ZelkDSP(zov::Node* parent, zovPlugin::IDSPParentInterface* host, zovPlu
     if (!synth_ || !effects_) throw std::runtime_error("the configuration lays out no instrument");
 
     setParameterTable(synth_->records().data(), ParameterCount, ParameterCount);
-    if (children_[ZelkFXGroup::Distortion]) children_[ZelkFXGroup::Distortion]->setParameter(7, 1);  // stereo
+    if (children_[ZelkFXGroup::Distortion]) children_[ZelkFXGroup::Distortion]->setParameter(distortionStereo, 1);
     for (int i = 0; i < ParameterCount; ++i) forward(i, getParameter(i));
     synth_->setUserTarget(-1);
     refreshTypes();
@@ -121,10 +136,7 @@ void ZelkDSP::setParameter(int index, float value) {
         case MorphStatePath:
             if (moved && !loading_) {
                 const RtPublished<const MorphBlock>::Reader block(published_);
-                if (block->segmentCount() > 0) {
-                    followPath(*block, value);
-                    blendMorph();
-                }
+                if (block->segmentCount() > 0 && followPath(*block, value)) blendMorph();
             }
             break;
         case MorphStateX:
@@ -139,25 +151,13 @@ void ZelkDSP::setParameter(int index, float value) {
 }
 
 void ZelkDSP::forward(int index, float value) {
-    if (index >= firstSynthParameter)
-        synth_->setParameter(index - firstSynthParameter, value);
-    else if (within(index, MasterVolume, ZelkFXGroup::ParameterCount))
-        effects_->setParameter(index - MasterVolume, value);
-    else
-        forwardEffect(index, value);
+    if (index >= firstSynthParameter) return synth_->setParameter(index - firstSynthParameter, value);
     if (index == MasterTune) synth_->engine().setParameter(MasterTune, value);
-    if (index == ModType && children_[ZelkFXGroup::Phaser])
-        children_[ZelkFXGroup::Phaser]->setParameter(5, value > 0.75f ? 1.0f : 0.34f);
-}
-
-void ZelkDSP::forwardEffect(int index, float value) {
+    if (within(index, MasterVolume, ZelkFXGroup::ParameterCount)) effects_->setParameter(index - MasterVolume, value);
+    if (index == ReverbMode) setReverb(getParameterInfo(ReverbMode)->type->stepOf(value));
     for (const EffectParameter& effect : effectParameters)
         if (effect.parameter == index && children_[effect.child])
-            children_[effect.child]->setParameter(effect.index, value);
-    if (index == ModDepth && children_[ZelkFXGroup::Phaser])
-        children_[ZelkFXGroup::Phaser]->setParameter(1, std::min(1.0f, 10 * value));
-    if (index == DelayMix && children_[ZelkFXGroup::Delay]) children_[ZelkFXGroup::Delay]->setParameter(6, value / 2);
-    if (index == ReverbMode) setReverb(getParameterInfo(ReverbMode)->type->stepOf(value));
+            children_[effect.child]->setParameter(effect.index, effect.bend ? effect.bend(value) : value);
 }
 
 void ZelkDSP::setReverb(int preset) {
@@ -189,6 +189,18 @@ void ZelkDSP::refreshTypes() {
     choose(DelayTime, isOn(getParameter(DelaySync)), delayNoteValues.type, freeDelay);
 }
 
+void ZelkDSP::reportOffsets() {
+    for (int i = firstSynthParameter; i < ParameterCount; ++i) {
+        bool valid = false;
+        const float offset = valueOffset(i, valid);
+        if (std::abs(offset - shownOffsets_[i]) < 1e-4f) continue;
+        shownOffsets_[i] = offset;
+        report(kxObserver::ParameterSet, i, getParameter(i));
+        if (within(i, Env1Attack, Env4Slope2 - Env1Attack + 1))
+            synth_->report(kxObserver::DataChanged, ZelkData::EnvelopeOffset + std::min((i - Env1Attack) / 5, 3));
+    }
+}
+
 // Morph.
 
 void ZelkDSP::blendMorph(bool tellHost) {
@@ -203,13 +215,15 @@ void ZelkDSP::blendMorph(bool tellHost) {
     }
 }
 
-void ZelkDSP::followPath(const MorphBlock& block, float position) {
+bool ZelkDSP::followPath(const MorphBlock& block, float position) {
     const bool envelope = isOn(getParameter(AutoMorphTimeMode));
     const MorphPoint point = envelope ? block.pointAbove(position) : block.pointOnPath(position);
+    if (point.x == getParameter(MorphStateX) && point.y == getParameter(MorphStateY)) return false;
     for (const auto& [index, value] : {std::pair(MorphStateX, point.x), std::pair(MorphStateY, point.y)}) {
         forward(index, value);
         kxDSP::setParameter(index, value);
     }
+    return true;
 }
 
 void ZelkDSP::travel(int frames) {
@@ -221,8 +235,7 @@ void ZelkDSP::travel(int frames) {
                              ? stream_->quarterNotesPerSample() / morphPathLengths[morphSpeedSynced.stepOf(speed)]
                              : morphSpeedFree.realValue(speed) / stream_->sampleRate();
     const int loop = getParameterInfo(AutoMorphMode)->type->stepOf(getParameter(AutoMorphMode));
-    followPath(*block, travel_.advance(static_cast<float>(paths * frames), loop, *block));
-    blendMorph(false);
+    if (followPath(*block, travel_.advance(static_cast<float>(paths * frames), loop, *block))) blendMorph(false);
 }
 
 // Sound.
@@ -246,7 +259,8 @@ void ZelkDSP::process(float* const* in, float* const* out, int frames, int& flag
 
 void ZelkDSP::pollObserver() {
     if (typesOutdated_) refreshTypes();
-    if (morphMoved_.exchange(false)) report(kxObserver::DataChanged, 345);
+    if (morphMoved_.exchange(false)) report(kxObserver::DataChanged, ZelkRootData::MorphChanged);
     published_.reclaim();
+    reportOffsets();
     CFenwrightDSP::pollObserver();
 }

@@ -39,15 +39,14 @@ private:
 
     bool onOwnThread() const { return std::this_thread::get_id() == thread_; }
     void forward(int index, float value);  // to the part that it belongs to
-    void forwardEffect(int index, float value);
     void setReverb(int preset);
-    // The record's text or type has changed, or the value by more than a widget: tells editor and host.
-    void reportChange(int index);
+    void reportChange(int index);  // by anything but its own control: tells editor and host
     void refreshTypes();
+    void reportOffsets();  // a value's offset travels with the value: sends those again whose offset has changed
 
     // Morph.
     void blendMorph(bool tellHost = true);
-    void followPath(const MorphBlock& block, float position);
+    bool followPath(const MorphBlock& block, float position);  // whether the position changed
     void travel(int frames);
     bool editMorph(bool changed);  // after an edit of morph_: publishes it; answers whether there was one
     bool setMorphCorner(int corner, bool stored);
@@ -71,7 +70,7 @@ private:
     kxDSP* children_[ZelkFXGroup::ChildCount] = {};
 
     std::atomic<bool> loading_{false};  // a preset is on its way: nothing moves by itself
-    bool holdReports_ = false;          // until the randomization that was announced has happened
+    std::array<float, Zov::Spectral::ParameterCount> shownOffsets_{};
 
     MorphBlock morph_;  // the interface thread's, at a fixed place for the displays
     Zov::Spectral::MorphSegments segments_{morph_};

@@ -60,6 +60,7 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
         case fourCharCode("midi"):
         case fourCharCode("path"):
         case fourCharCode("sess"):
+        case AnnounceRandomize:
         case PresetFollows: return true;  // nothing to do
         case fourCharCode("prst"):
             synth_->setPresetPath(textOf(bytes, length));
@@ -87,7 +88,6 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
             return item.has_value();
         }
         case Randomize: randomize(); return true;
-        case AnnounceRandomize: holdReports_ = true; return true;
         case ToggleWheelToMorph:
             setParameter(ModWheelToMorph, getParameter(ModWheelToMorph) < 0.5f ? 1.0f : 0.0f);
             reportChange(ModWheelToMorph);
@@ -296,7 +296,8 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     if (!block) return false;
 
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
-    for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, "None");
+    // A module that may stand only once has to leave its old slot first. The others go straight over to the new ones.
+    for (const char* name : {"Wave", "Double Wave"}) synth_->setModule(synth_->slotOf(name), "None");
     for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, block->modules[slot]);
     for (int slot = 0; slot < Zelk::waveSlots; ++slot)
         synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);

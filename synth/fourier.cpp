@@ -33,8 +33,7 @@ void transform(std::span<Complex> values, bool back) {
     // The turns of a stage are every other one of the next.
     std::vector<Complex> turns(size / 2), stage(size / 2);
     const double angle = (back ? 2 : -2) * std::numbers::pi / static_cast<double>(size);
-    for (std::size_t i = 0; i < turns.size(); ++i)
-        turns[i] = Complex(std::polar(1.0, angle * static_cast<double>(i)));
+    for (std::size_t i = 0; i < turns.size(); ++i) turns[i] = Complex(std::polar(1.0, angle * static_cast<double>(i)));
     for (std::size_t half = 1; half < size; half *= 2) {
         for (std::size_t k = 0; k < half; ++k) stage[k] = turns[k * (size / 2 / half)];
         for (std::size_t start = 0; start < size; start += 2 * half)

@@ -4,6 +4,8 @@
 #include <deque>
 #include <string>
 
+#include "framework/moduleParameterTypes.h"
+
 namespace Zov::Spectral {
 namespace {
 
@@ -25,6 +27,8 @@ const kxParameterTypeSquared partialSpeed{0.05f, 20, "%.2f", "Hz"};
 const kxParameterTypeWarpedExp seconds{0.001f, 100, nullptr, "s"};
 const kxParameterTypeSquared lfoRate{0.01f, 20, "%.2f", "Hz"};
 const kxParameterTypeExp pathRate{0.01f, 10, "%.2f", "Hz"};
+
+const kxParameterTypeW2RevT reverbTime;
 
 const kxParameterTypeString modKinds{"Chorus|Phaser 1|Phaser 2"};
 const kxParameterTypeString distModes{"Hard|Soft|Wrap"};
@@ -59,14 +63,16 @@ const kxParameterTypeString timeModes{"Path|X-Axis"};
 
 constexpr int noLearn = 3;
 
-// A key's words: "FreqDistDepth" reads "Freq Dist Depth".
+// A key's words: "FreqLFODest" reads "Freq LFO Dest".
 std::string labelOf(const std::string& key) {
+    const auto is = [&key](std::size_t i, int (*kind)(int)) {
+        return i < key.size() && kind(static_cast<unsigned char>(key[i])) != 0;
+    };
     std::string label;
     for (std::size_t i = 0; i < key.size(); ++i) {
-        const auto previous = static_cast<unsigned char>(i ? key[i - 1] : ' ');
-        const auto c = static_cast<unsigned char>(key[i]);
-        if (i && ((std::isupper(c) && !std::isupper(previous)) || (std::isdigit(c) && !std::isdigit(previous))))
-            label += ' ';
+        const bool word = is(i, std::isupper) && (!is(i - 1, std::isupper) || is(i + 1, std::islower));
+        const bool number = is(i, std::isdigit) && !is(i - 1, std::isdigit);
+        if (i > 0 && (word || number)) label += ' ';
         label += key[i];
     }
     return label;
@@ -113,7 +119,7 @@ void addEffects(Table& t) {
     t.add(DelayHighCut, "DelayHighCut", percent, 0.7f, "Highs that remain in the echoes");
     t.add(DelayMix, "DelayMix", percent, 0.3f, "Share of the delay");
     t.add(ReverbMode, "ReverbMode", reverbs, 0, "Kind of room");
-    t.add(ReverbTime, "ReverbTime", percent, 0.5f, "How long the room sounds");
+    t.add(ReverbTime, "ReverbTime", reverbTime, 0.5f, "How long the room sounds");
     t.add(ReverbMix, "ReverbMix", percent, 0.25f, "Share of the reverb");
     t.add(ReverbHighCut, "ReverbHighCut", highCut, 0.75f, "Highs that the room leaves");
 }

@@ -23,8 +23,16 @@ bool mayChange(int parameter, const ParameterRecord& record) {
     return parameter > BendRange && parameter != UnsyncDepth;
 }
 
-// Where chance pulls a value. Most notes start fast, end soon and keep their pitch.
-float aimOf(int parameter, float x) {
+// Where chance pulls a value. Most notes start fast, end soon, keep their pitch and can be heard.
+float aimOf(int parameter, const Zelk& synth, float x) {
+    const int inSlots = parameter - Shaper1Main;
+    if (inSlots >= 0 && inSlots < slotCount * slotStride && inSlots % slotStride == Main) {
+        const ModuleKind* kind = synth.module(inSlots / slotStride);
+        if (kind && kind->name == std::string_view("Gain")) return 0.4f + 0.2f * x;
+        return kind && kind->group == ModuleKind::Filtering ? 0.3f + 0.5f * x : x;
+    }
+    if (parameter >= EasySpectralStyle && parameter <= EasyUserAssign)
+        return parameter == EasyGain ? 0.5f : 0.25f + 0.5f * x;
     if (parameter >= Env1Attack && parameter <= Env3Release) {
         switch ((parameter - Env1Attack) % 5) {
             case 0: return x > 0.3f ? 0 : x;  // attack
@@ -58,11 +66,10 @@ void ZelkDSP::randomize() {
     for (int i = 0; i < blendedParameterCount; ++i) {
         const int parameter = firstSynthParameter + i;
         if (!mayChange(parameter, *getParameterInfo(parameter))) continue;
-        setParameter(parameter, before[i] + weight * (aimOf(parameter, chance()) - before[i]));
+        setParameter(parameter, before[i] + weight * (aimOf(parameter, *synth_, chance()) - before[i]));
     }
     if (chance() < 0.5f) applyMacros();
 
-    holdReports_ = false;
     for (int i = 0; i < blendedParameterCount; ++i)
         if (getParameter(firstSynthParameter + i) != before[i]) reportChange(firstSynthParameter + i);
     stateChanged();

@@ -29,7 +29,7 @@ void oddEven(const ModuleMoment& t, Spectrum& s) {
 // The spectrum of a wave that is faster than the note and starts anew with each of its periods: every partial of the
 // fast wave spreads over its neighbours, unless it falls on a harmonic of the note.
 void sync(const ModuleMoment& t, Spectrum& s) {
-    const float ratio = 1 + 7 * t.main * t.main, edge = 2 - 1.5f * t.adjust[0];
+    const float ratio = exp2Of(3 * t.main), edge = 2 - 1.5f * t.adjust[0];
     PartialBank::Array in;
     std::copy_n(s.level.begin(), s.count, in.begin());
     PartialBank::Array below, above;  // levels of the fast wave's partials on both sides
@@ -49,12 +49,19 @@ void sync(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-// The second tone takes the oscillators that the first can't use at this pitch, or else its upper half.
+// The second tone takes the oscillators that the first can't use at this pitch, or else its upper half. Where it starts
+// is settled with the note, so that a bend doesn't move it.
 void secondTone(const ModuleMoment& t, Spectrum& s) {
     if (t.main <= 0) return;
-    const int heard = s.count;
-    const int first = std::min(heard, s.partials / 2);
-    const int room = std::min(s.partials - first, first);
+    float& start = t.memory[0];
+    if (start == 0) start = static_cast<float>(s.count + 16);
+    const int first = std::min(static_cast<int>(start), s.partials / 2);
+    const int room = std::min(s.partials - first, first), heard = s.count;
+    for (int i = heard; i < first; ++i) {
+        s.level[i] = 0;
+        s.left[i] = s.right[i] = 1;
+        s.ratio[i] = harmonic.number[i];
+    }
     const float fine = 2 * t.adjust[0] - 1;
     const float interval = std::round(24 * t.adjust[1]) - 12 + 0.5f * fine * std::abs(fine);
     const float ratio = exp2Of(interval / 12), level = t.main * t.main;
@@ -155,7 +162,7 @@ const ModuleKind kinds[] = {
      shape<oddEven>},
     {"Sync",
      ModuleKind::Basic,
-     {{"Sync", &percentControl, 0.35f, "Raises the partials like an oscillator that another one restarts"},
+     {{"Sync", &percentControl, 0.4f, "Raises the partials like an oscillator that another one restarts"},
       {"Edge", &percentControl, 0.6f, "How sharp the restart sounds"}},
      shape<sync>},
     {"Second Tone",
@@ -163,7 +170,8 @@ const ModuleKind kinds[] = {
      {{"Level", &percentControl, 0.8f, "Volume of a second tone"},
       {"Detune", &bipolarControl, 0.68f, "Tunes it up to a quarter tone down or up"},
       {"Interval", &semitones, 0.5f, "Its distance in semitones"}},
-     shape<secondTone>},
+     shape<secondTone>,
+     1},
     {"Octaver",
      ModuleKind::Basic,
      {{"Octave", &percentControl, 1.0f / 3, "Blends to one, two and three octaves higher"},

@@ -11,10 +11,11 @@ const kxParameterTypeString seeds{"1|2|3|4|5|6|7|8|9|10|11|12|13|14|15|16"};
 
 constexpr float keyCentre = 261.63f;  // Hz; where key tracking changes nothing
 
-// What a ratio has to be multiplied with to become a frequency over the filter's. The main control spans 20 Hz..20 kHz.
-float ratioToCutoff(const ModuleMoment& t, float keytrack) {
-    const float cutoff = 20 * exp2Of(9.96578f * t.main + keytrack * log2Of(t.fundamental / keyCentre));
-    return t.fundamental / cutoff;
+// What a ratio has to be multiplied with to become a frequency over the filter's, which the main control moves from
+// `lowest` to 20 kHz.
+float ratioToCutoff(const ModuleMoment& t, float keytrack, float lowest) {
+    const float octaves = t.main * log2Of(20000 / lowest);
+    return t.fundamental / (lowest * exp2Of(octaves + keytrack * log2Of(t.fundamental / keyCentre)));
 }
 
 float resonanceOf(float x) {
@@ -26,7 +27,10 @@ enum class Pass { Low, High };
 // The first 12 dB carry the resonance; up to three stages without one steepen the slope.
 template <Pass pass>
 void cut(const ModuleMoment& t, Spectrum& s) {
-    const float toCutoff = ratioToCutoff(t, t.adjust[2]), damping = 1 / resonanceOf(t.adjust[0]);
+    // A high-pass does nothing below the notes: it starts where they do, the more so the closer it follows them.
+    const float lowest = pass == Pass::Low ? 20 : 60 * exp2Of(1.66f * t.adjust[2]);
+    const float toCutoff = ratioToCutoff(t, t.adjust[2], lowest);
+    const float damping = 1 / resonanceOf(t.adjust[0]);
     const float level = 1 - 0.4f * t.adjust[0];
     const int stages = slopes.stepOf(t.adjust[1]);
     const bool odd = stages & 1, twice = stages & 2;
@@ -40,7 +44,7 @@ void cut(const ModuleMoment& t, Spectrum& s) {
 }
 
 void bandpass(const ModuleMoment& t, Spectrum& s) {
-    const float toCutoff = ratioToCutoff(t, t.adjust[2]), damping = 1 / resonanceOf(t.adjust[0]);
+    const float toCutoff = ratioToCutoff(t, t.adjust[2], 20), damping = 1 / resonanceOf(t.adjust[0]);
     const int stages = slopes.stepOf(t.adjust[1]);
     const bool odd = stages & 1, twice = stages & 2;
     for (int i = 0; i < s.count; ++i) {
@@ -61,7 +65,7 @@ void comb(const ModuleMoment& t, Spectrum& s) {
 }
 
 void bandEQ(const ModuleMoment& t, Spectrum& s) {
-    const float toCentre = ratioToCutoff(t, t.adjust[2]);
+    const float toCentre = ratioToCutoff(t, t.adjust[2], 60);
     const float octaves = 8 * t.adjust[0] - 4;  // of level: 24 dB
     const float narrow = 1 / (0.1f * exp2Of(4.907f * t.adjust[1]));
     for (int i = 0; i < s.count; ++i) {
@@ -72,7 +76,7 @@ void bandEQ(const ModuleMoment& t, Spectrum& s) {
 
 void decay(const ModuleMoment& t, Spectrum& s) {
     const float rate = 1.442695f * t.seconds / (0.05f * exp2Of(8.6439f * t.main));  // in halvings
-    const float bend = 1.5f * (2 * t.adjust[0] - 1), floor = t.adjust[1] * t.adjust[1];
+    const float d = 2 * t.adjust[0] - 1, bend = 1.5f * d * std::abs(d), floor = t.adjust[1] * t.adjust[1];
     for (int i = 0; i < s.count; ++i) {
         const float left = exp2Of(-rate * exp2Of(bend * harmonic.log2[i]));
         s.level[i] *= left > floor ? left : floor;
@@ -80,7 +84,8 @@ void decay(const ModuleMoment& t, Spectrum& s) {
 }
 
 void linearLowpass(const ModuleMoment& t, Spectrum& s) {
-    const float last = 1 + 511 * t.main * t.main, slope = 1 / (1 + 128 * t.adjust[0] * t.adjust[0]);
+    const float last = 1 + (heardPartials(t, s) - 1) * t.main * t.main,
+                slope = 1 / (1 + 128 * t.adjust[0] * t.adjust[0]);
     for (int i = 0; i < s.count; ++i) s.level[i] *= clamp01((last - harmonic.number[i]) * slope + 1);
 }
 
@@ -126,7 +131,7 @@ const ModuleKind kinds[] = {
      shape<cut<Pass::Low>>},
     {"Highpass Filter",
      ModuleKind::Filtering,
-     {{"Cutoff", &percentControl, 0.5f, "Takes what lies below, from 20 Hz to 20 kHz"},
+     {{"Cutoff", &percentControl, 0.5f, "Takes what lies below, from 60 Hz to 20 kHz"},
       resoControl,
       slopeControl,
       keytrackControl},
@@ -147,7 +152,7 @@ const ModuleKind kinds[] = {
      shape<comb>},
     {"Band EQ",
      ModuleKind::Filtering,
-     {{"Freq", &percentControl, 0.6f, "Centre of the band, from 20 Hz to 20 kHz"},
+     {{"Freq", &percentControl, 0.6f, "Centre of the band, from 60 Hz to 20 kHz"},
       {"Gain", &bipolarControl, 0.75f, "Raises or lowers it by up to 24 dB"},
       {"Width", &percentControl, 0.5f, "Width of the band, up to three octaves"},
       {"Keytrk", &percentControl, 0, "How far it follows the keyboard"}},
@@ -155,12 +160,12 @@ const ModuleKind kinds[] = {
     {"Decay",
      ModuleKind::Filtering,
      {{"Time", &percentControl, 0.4f, "How fast the partials die away, from 50 ms to 20 s"},
-      {"Damping", &bipolarControl, 0.67f, "Right: high partials die first. Left: low ones"},
+      {"Damping", &bipolarControl, 0.8f, "Right: high partials die first. Left: low ones"},
       {"Floor", &percentControl, 0, "What remains in the end"}},
      shape<decay>},
     {"Linear Lowpass",
      ModuleKind::Filtering,
-     {{"Cutoff", &percentControl, 0.25f, "The last partial that passes, from 1 to 512, at every pitch"},
+     {{"Cutoff", &percentControl, 0.4f, "The last partial that passes, from the fundamental to the highest"},
       {"Slope", &percentControl, 0.3f, "From a hard edge to a long slope"}},
      shape<linearLowpass>},
     {"Moving Filter",

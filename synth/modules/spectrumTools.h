@@ -6,6 +6,7 @@
 
 #include "synth/Spectrum.h"
 #include "synth/fastmath.h"
+#include "synth/modules/module.h"
 
 namespace Zov::Spectral {
 
@@ -24,6 +25,11 @@ inline float powerOfLevels(const Spectrum& s) {
     float sum = 0;
     for (const float lane : lanes) sum += lane;
     return sum;
+}
+
+// How many partials of this note can be heard: where a control that counts them ends, so that all of its way matters.
+inline float heardPartials(const ModuleMoment& t, const Spectrum& s) {
+    return std::clamp(20000 / t.fundamental, 1.0f, static_cast<float>(s.partials));
 }
 
 // Mean level of each partial's neighbours up to `reach` on both sides; 0 leaves the levels as they are.

@@ -11,7 +11,7 @@ const kxParameterTypeString offOn{"Off|On"};
 constexpr float inaudible = 1e-4f;
 
 void tail(const ModuleMoment& t, Spectrum& s) {
-    const float length = 0.02f * exp2Of(9.96578f * t.main), level = t.adjust[0];  // seconds to a tenth
+    const float length = 0.05f * exp2Of(8.6439f * t.main), level = t.adjust[0];  // seconds to a tenth
     const float rate = -3.32193f * t.tick / length, damping = t.adjust[1];
     float* held = t.memory;
     for (int i = 0; i < s.count; ++i) {
@@ -83,7 +83,7 @@ void repeater(const ModuleMoment& t, Spectrum& s) {
 const ModuleKind kinds[] = {
     {"Tail",
      ModuleKind::Time,
-     {{"Length", &percentControl, 0.6f, "How long each partial rings on, from 20 ms to 20 s"},
+     {{"Length", &percentControl, 0.6f, "How long each partial rings on, from 50 ms to 20 s"},
       {"Level", &percentControl, 0.7f, "Volume of what rings on"},
       {"Damping", &percentControl, 0.3f, "Lets high partials die sooner"}},
      shape<tail>,

@@ -15,7 +15,8 @@ void adder(const ModuleMoment& t, Spectrum& s) {
 }
 
 void constant(const ModuleMoment& t, Spectrum& s) {
-    const float from = 511 * t.adjust[0] * t.adjust[0], to = 511 * t.adjust[1] * t.adjust[1];
+    const float highest = heardPartials(t, s) - 1;
+    const float from = highest * t.adjust[0] * t.adjust[0], to = highest * t.adjust[1] * t.adjust[1];
     const float first = std::min(from, to) + 1, last = std::min(std::max(from, to) + 1, static_cast<float>(s.count));
     const float level = t.loudness * t.main * t.main * evenLevel(last - first + 1) * 1.5f;
     for (int i = 0; i < s.count; ++i)
@@ -44,7 +45,7 @@ void clip(const ModuleMoment& t, Spectrum& s) {
 }
 
 void threshold(const ModuleMoment& t, Spectrum& s) {
-    const float lowest = largestLevel(s) * exp2Of(-10 * (1 - t.main)) + 1e-12f;
+    const float lowest = largestLevel(s) * exp2Of(-8 * (1 - t.main)) + 1e-12f;
     const float steepness = 8 * exp2Of(-4 * t.adjust[0]);
     for (int i = 0; i < s.count; ++i) {
         const float below = std::min(log2Of(s.level[i] / lowest + 1e-9f), 0.0f);

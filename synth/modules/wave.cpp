@@ -74,9 +74,12 @@ void doubleWave(const ModuleMoment& t, Spectrum& s) {
         const float shift = exp2Of(-2 * (2 * own.shift - 1));
         const float stretch = set.formants ? shift * t.fundamental / file->fundamental : shift;
         const float share = !both || set.sides ? 1 : f ? set.morph : 1 - set.morph;
-        for (int channel = 0; channel < 2; ++channel) {
+        for (int channel = 0, known = -1; channel < 2; ++channel) {
             if (both && set.sides && channel != f) continue;
-            waves.read(f + 1, channel, stretch, s.count, levels.data());
+            if (known != channel % file->channels) {
+                known = channel % file->channels;
+                waves.read(f + 1, known, stretch, s.count, levels.data());
+            }
             const float gain = 4 * own.level * own.level * share;
             for (int i = 0; i < s.count; ++i) sides[channel].level[i] += gain * levels[i];
         }

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <memory>
 #include <vector>
 
+#include "synth/fourier.h"
 #include "tests/support/RealTimeGuard.h"
 
 namespace {
@@ -43,6 +45,70 @@ TEST(Engine, NoteSoundsAndEndsInExactSilence) {
     engine->noteOff(60);
     const Sound released = render(*engine, 44100, 147);
     EXPECT_EQ(peak(released.left, 22050), 0);
+    EXPECT_FALSE(engine->sounding());
+}
+
+// Frequency of the loudest partial.
+float pitchOf(const Sound& sound) {
+    constexpr int size = 8192;
+    std::vector<std::complex<float>> spectrum(sound.left.end() - size, sound.left.end());
+    for (int i = 0; i < size; ++i) spectrum[i] *= 1 - std::cos(6.2831853f * static_cast<float>(i) / size);
+    transform(spectrum);
+    int loudest = 1;
+    for (int bin = 1; bin < size / 2; ++bin)
+        if (std::norm(spectrum[bin]) > std::norm(spectrum[loudest])) loudest = bin;
+    return static_cast<float>(loudest) * 44100 / size;
+}
+
+TEST(Engine, OneVoiceGlidesAndReturnsToTheKeyStillHeld) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(Polyphony, 0);
+    engine->setParameter(GlideTime, 0.87f);  // one second
+    engine->noteOn({69, 1});
+    EXPECT_NEAR(pitchOf(render(*engine, 44100, 441)), 440, 6);
+    engine->noteOn({81, 1});
+    const float between = pitchOf(render(*engine, 24000, 441));
+    EXPECT_GT(between, 500);
+    EXPECT_LT(between, 800);
+    EXPECT_NEAR(pitchOf(render(*engine, 44100, 441)), 880, 6);
+    engine->noteOff(81);
+    EXPECT_NEAR(pitchOf(render(*engine, 88200, 441)), 440, 6);
+    engine->noteOff(69);
+    render(*engine, 44100, 441);
+    EXPECT_FALSE(engine->sounding());
+}
+
+// The bend lowers partials into hearing that were too high when the note began.
+TEST(Engine, BentNoteKeepsItsSpectrum) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(BendRange, 1);
+    engine->setParameter(NumSine, 1);
+    engine->noteOn({93, 1});
+    render(*engine, 4410, 441);
+    engine->bend(-1);
+    const Sound bent = render(*engine, 44100, 441);
+    EXPECT_NEAR(pitchOf(bent), 440, 6);
+    double sum = 0;
+    for (std::size_t i = 22050; i < bent.left.size(); ++i) sum += bent.left[i];
+    EXPECT_LT(std::abs(sum / 22050), 1e-4);  // no partial stands still
+}
+
+TEST(Engine, PedalHoldsAndNotesMakeRoom) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->controller(64, 127);
+    for (int note = 40; note < 70; ++note) {
+        engine->noteOn({note, 1});
+        engine->noteOff(note);
+        render(*engine, 441, 441);
+    }
+    const Sound held = render(*engine, 44100, 441);
+    EXPECT_GT(peak(held.left, 40000), 0.1f);
+    EXPECT_LE(engine->soundingPartials(), 8 * 256);
+    engine->controller(64, 0);
+    render(*engine, 44100, 441);
     EXPECT_FALSE(engine->sounding());
 }
 

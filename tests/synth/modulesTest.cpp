@@ -76,11 +76,10 @@ TEST_P(Module, IsTheSameInVectors) {
     }
 }
 
-const auto noiseBands = NoiseBands::forRate(44100);  // made once for all engines here
-
 // A note of 64 partials, which end at 4.2 kHz, while one control follows a course from 0 to 1. `main` is where the
 // first control stands otherwise.
 std::vector<float> play(const ModuleKind& kind, float main, int control, float (*course)(float)) {
+    static const auto noiseBands = NoiseBands::forRate(44100);  // made once for all engines
     const auto engine = std::make_unique<Engine>();
     engine->prepare(44100);
     engine->setWaves(std::make_unique<const WaveFiles>(files));

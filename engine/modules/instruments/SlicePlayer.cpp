@@ -395,8 +395,10 @@ bool SlicePlayer::playSlice(const MidiEvent& event) {
             if (voice.yields()) voice.release(false);
         });
     const SliceList* list = list_.current();
-    const int index = event.slice != 0 ? event.slice - 1 : event.data1 - FirstSlice + event.transposition;
-    if (!list || index < 0 || index >= list->count()) return true;
+    const std::int64_t wanted =
+        event.slice != 0 ? event.slice - std::int64_t{1} : std::int64_t{event.transposition} + event.data1 - FirstSlice;
+    if (!list || wanted < 0 || wanted >= list->count()) return true;
+    const int index = static_cast<int>(wanted);
     view_.lastSlice = index;
     const Slice& slice = list->slices[index];
     if (slice.mute || !classes_[slice.tag]) return true;

@@ -186,6 +186,21 @@ TEST(SlicePlayer, PlaysEachSliceOnItsKey) {
     EXPECT_LT(peakOf(player.render(4096)[0]), 1e-4f) << "there is no fifth slice";
 }
 
+TEST(SlicePlayer, PlaysBackwardsUpToTheEndOfTheSlot) {
+    Player player("SlicePlayer");
+    ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
+    player.stream.setTempo(80);  // the slots are longer than the sound
+    const int beat = rate * 60 / 80;
+    player.note(SlicePlayer::Reverse, 100);
+    player.note(49, 100);
+    player.note(SlicePlayer::Reverse, 0);
+    const auto sound = player.render(2 * beat);
+    const auto loudest = std::ranges::max_element(sound[0], {}, [](float x) { return std::abs(x); }) - sound[0].begin();
+    EXPECT_NEAR(loudest, beat, 200) << "the hit itself comes last";
+    EXPECT_EQ(peakOf(std::span(sound[0]).first(beat / 5)), 0);
+    EXPECT_LT(peakOf(std::span(sound[0]).subspan(beat + 1000)), 0.01f);
+}
+
 TEST(SlicePlayer, KeepsItsSlicesAsText) {
     Player player("SlicePlayer");
     ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
