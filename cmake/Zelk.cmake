@@ -36,7 +36,7 @@ find_package(Threads REQUIRED)
 include(GoogleTest)
 
 function(zelk_use_qt name)
-    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
+    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTORCC ON)
     target_link_libraries(${name} PUBLIC Qt5::Widgets)
 endfunction()
 

@@ -1,9 +1,33 @@
 #include "editor/registerEditor.h"
 
+#include "editor/SetupPage.h"
+#include "editor/WavePage.h"
 #include "editor/ZelkController.h"
+#include "editor/ZelkGUI.h"
+#include "editor/forms/ui_EasyPage.h"
+#include "editor/forms/ui_MainPage.h"
+
+namespace {
+
+// A page that is nothing but its form.
+template <typename Form>
+class PlainPage final : public PageWithRootDSP, private Form {
+public:
+    explicit PlainPage(QWidget* parent) : PageWithRootDSP(parent) { this->setupUi(this); }
+};
+
+}  // namespace
 
 void registerEditor() {
+    registerPage<PlainPage<Ui_EasyPage>>("EasyPage");
+    registerPage<PlainPage<Ui_MainPage>>("MainPage");
+    registerPage<WavePage>("WavePage");
+    registerPage<SetupPage>("SetupPage");
     editorCreators.controller = [](CFenwrightPlugin& plugin, kxDSP& root) -> std::unique_ptr<PluginController> {
         return std::make_unique<ZelkController>(plugin, root);
+    };
+    editorCreators.editor = [](CFenwrightPlugin& plugin,
+                               PluginController* controller) -> std::unique_ptr<PluginEditor> {
+        return std::make_unique<ZelkGUI>(plugin, dynamic_cast<ZelkController&>(*controller));
     };
 }

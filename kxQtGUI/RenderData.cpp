@@ -228,6 +228,14 @@ void RenderData::setTransparentFakePixmap(bool on) {
     transparentFakePixmap = on;
 }
 
+void RenderData::setPicture(const kxPixmap& picture) {
+    if (frames_.isEmpty())
+        frames_ += picture;
+    else
+        frames_[0] = picture;
+    requestRedraw();
+}
+
 void RenderData::setText(const QString& newText) {
     if (newText == text) return;
     text = newText;

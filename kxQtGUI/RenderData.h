@@ -61,7 +61,8 @@ public:
 
     void setPixmapAnimation(const QString& name);
     void setTransparentFakePixmap(bool on);
-    void setText(const QString& newText);  // as all setters: the widget is redrawn only when the value changes
+    void setPicture(const kxPixmap& picture);  // in place of the first
+    void setText(const QString& newText);      // as all setters: the widget is redrawn only when the value changes
     void setDrawIntensity(int newIntensity);
 
     int frameCount() const { return frames_.size(); }

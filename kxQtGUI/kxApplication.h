@@ -19,6 +19,7 @@ public:
     bool notify(QObject* receiver, QEvent* event) override;
 
     void setModifierGetter(ModifierGetter* getter) { modifierGetter_ = getter; }  // the host's modifier keys
+    ModifierGetter* modifierGetter() const { return modifierGetter_; }
     int mouseEventDepth() const { return mouseEventDepth_; }                      // mouse events being handled
     static void setShowToolTips(bool show) { showToolTips_ = show; }
 

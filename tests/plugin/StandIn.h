@@ -30,6 +30,13 @@ class Host final : public zovPlugin::CExternalInterfaceAdapter,
                    public kxDSP_Parent,
                    public zovPlugin::IAutomationInterface {
 public:
+    bool setData(int key, const void* bytes, int length) override {
+        std::int32_t size[2];
+        if (key != fourCharCode("resz") || length != sizeof size) return false;
+        std::memcpy(size, bytes, sizeof size);
+        log.write("size %d %d", size[0], size[1]);
+        return true;
+    }
     void setChildParameter(zovPlugin::IDSPInterface*, int index, float value) override {
         log.write("value %d %g", index, value);
     }

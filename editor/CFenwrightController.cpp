@@ -1,0 +1,148 @@
+#include "editor/CFenwrightController.h"
+
+#include <QtCore/QTimer>
+#include <QtGui/QCursor>
+#include <QtGui/QPainter>
+#include <QtWidgets/QToolTip>
+
+#include "editor/CallAction.h"
+#include "editor/MultiPurposeDisplay.h"
+#include "plugin/CFenwrightPlugin.h"
+#include "plugin/QDataStreamQt43.h"
+
+namespace {
+
+constexpr char productVersion[] = "Zelk V2.2.0.15ceeea";
+constexpr char missingContentPage[] = "MissingContentPage";
+
+}  // namespace
+
+CFenwrightController::CFenwrightController(zov::Node* parent, CFenwrightPlugin& plugin)
+    : zov::Node(parent), plugin_(plugin) {
+    setNodeName("FW_Controller");
+    addAction("ShowVersion", std::make_unique<CallAction>([this] {
+                  if (display)
+                      showInfoText(productVersion);
+                  else
+                      QToolTip::showText(QCursor::pos(), productVersion);
+              }));
+    addAction("ShowMissingContentPage", std::make_unique<CreatePageAction>(*this, missingContentPage));
+    addAction("ShowDefaultPage", std::make_unique<CallAction>([this] { showPageByAction(defaultPageAction); }));
+}
+
+CFenwrightController::~CFenwrightController() {
+    showPage({});
+}
+
+void CFenwrightController::addAction(const QString& name, std::unique_ptr<Action> action) {
+    action->setName(name);
+    actions_[name] = std::move(action);
+}
+
+zov::INode::IAttribute* CFenwrightController::getAttribute(std::string_view name) {
+    const auto found = actions_.find(QString::fromUtf8(name.data(), static_cast<int>(name.size())));
+    return found == actions_.end() ? nullptr : found->second.get();
+}
+
+Page* CFenwrightController::showPage(const QString& typeName) {
+    if (display) display->active = false;
+    if (pageContainer) {
+        QImage covered;
+        if (page_ && !typeName.isEmpty()) {
+            covered = QImage(pageContainer->size(), QImage::Format_ARGB32_Premultiplied);
+            pageContainer->render(&covered);
+        }
+        closePage();
+        if (!typeName.isEmpty()) page_ = PageFactory::instance().create(typeName.toStdString(), pageContainer);
+        if (auto* fullScreen = qobject_cast<FullScreenPage*>(page_)) {
+            fullScreen->setUnalteredBackground(covered);
+            fullScreen->setGeometry(pageContainer->rect());
+        }
+        if (auto* switching = dynamic_cast<SetControllerInterface*>(page_.data())) switching->setController(*this);
+        if (page_) page_->show();
+    }
+    pageName_ = typeName;
+    if (page_ && !pageStates_[pageName_].isEmpty()) {
+        QDataStreamQt43 stream(pageStates_[pageName_]);
+        page_->restoreState(stream);
+    }
+    emit pageCreated();
+    if (display && !typeName.isEmpty()) display->active = true;
+    return page_;
+}
+
+void CFenwrightController::closePage() {
+    if (!page_) return;
+    storePageState();
+    emit pageAboutToBeDestroyed();
+    delete page_;
+}
+
+void CFenwrightController::storePageState() {
+    QByteArray bytes;
+    QDataStreamQt43 stream(&bytes, QIODevice::WriteOnly);
+    page_->saveState(stream);
+    pageStates_[pageName_] = bytes;
+}
+
+Page* CFenwrightController::openPage(const Action& action, const QString& typeName) {
+    pageAction_ = action.name();
+    return showPage(typeName);
+}
+
+void CFenwrightController::showPageByAction(const QString& name) {
+    const auto found = actions_.find(name == defaultPageAction ? defaultPage : name);
+    if (found != actions_.end()) found->second->trigger();
+}
+
+void CFenwrightController::showPageDelayed(const QString& name) {
+    delayedPage_ = name;
+    QTimer::singleShot(0, this, [this] { showPageByAction(delayedPage_); });
+}
+
+void CFenwrightController::showInfoText(const QString& text) {
+    if (display) display->showText(text);
+}
+
+void CFenwrightController::saveState(QDataStream& stream) {
+    if (!page_) return;
+    storePageState();
+    stream << pageAction_ << pageStates_;
+}
+
+// The name comes from a session: it may only open a page, and a page that is open stays.
+void CFenwrightController::restoreState(QDataStream& stream, bool fromPreset) {
+    QString action;
+    QMap<QString, QByteArray> states;
+    stream >> action >> states;
+    if (stream.status() != QDataStream::Ok) return;
+
+    const auto found = actions_.find(action);
+    const bool opensPage = found != actions_.end() && qobject_cast<CreatePageAction*>(found->second.get());
+    if (!fromPreset && opensPage && action != pageAction_ && pageName_ != missingContentPage) showPageByAction(action);
+    pageStates_ = states;
+}
+
+bool CreatePageAction::trigger() {
+    emit triggerStart();
+    open();
+    emit triggerEnd();
+    return true;
+}
+
+void CreatePageAction::open() {
+    auto* page = qobject_cast<PageWithRootDSP*>(controller_.openPage(*this, page_));
+    if (page && dsp_) page->setRootDSP(dsp_);
+}
+
+bool TogglePageAction::trigger() {
+    emit triggerStart();
+    if (controller_.pageName() == page_) {
+        controller_.showPageByAction(returnPage_);
+    } else {
+        if (!controller_.pageAction().isEmpty()) returnPage_ = controller_.pageAction();
+        open();
+    }
+    emit triggerEnd();
+    return true;
+}

@@ -1,0 +1,72 @@
+// What the editor shows below its header, one page at a time.
+#pragma once
+
+#include <QtCore/QDataStream>
+#include <QtGui/QImage>
+#include <initializer_list>
+
+#include "framework/factory.h"
+#include "framework/interfaces.h"
+#include "kxQtGUI/kxFrame.h"
+
+class CFenwrightController;
+class ZelkGUI;
+
+// Lives from one switch to the next. The order: constructor, with its form; restoreState(); enter(); setRootDSP().
+class Page : public kxFrame {
+    Q_OBJECT
+public:
+    static constexpr int fullHeight = 585;
+
+    using kxFrame::kxFrame;
+
+    // What the page itself keeps in the session, while it isn't shown too.
+    virtual void restoreState(QDataStream&) {}
+    virtual void saveState(QDataStream&) {}
+
+    // The page is shown: the window hands over what it lends and has already switched its page buttons.
+    virtual void enter(ZelkGUI&) {}
+    virtual int windowHeight(int /*current*/) const { return fullHeight; }
+
+    // For a control that stands for several of the host's parameters, such as an envelope. False and -1: ask the
+    // Dispatcher.
+    virtual bool highlightControl(int /*index*/, int /*colour*/) { return false; }
+    virtual int controlIndexAt(QPoint) { return -1; }  // in the page's own coordinates
+};
+
+class PageWithRootDSP : public Page {
+    Q_OBJECT
+public:
+    using Page::Page;
+    virtual void setRootDSP(zovPlugin::IDSPInterface* dsp) { root_ = dsp; }
+
+protected:
+    zovPlugin::IDSPInterface* root_ = nullptr;
+};
+
+// Covers the page area; the page that was there stays visible behind it, out of focus.
+class FullScreenPage : public Page {
+    Q_OBJECT
+public:
+    using Page::Page;
+public slots:
+    virtual void setUnalteredBackground(QImage picture) = 0;  // at once
+    virtual void setBackground(QImage picture) = 0;           // a moment later, blurred
+};
+
+// Implemented by pages that switch to another one.
+class SetControllerInterface {
+public:
+    virtual ~SetControllerInterface() = default;
+    virtual void setController(CFenwrightController& controller) = 0;
+};
+
+using PageFactory = zov::CFactory1<Page, QWidget*>;  // by type name
+
+template <typename PageClass>
+void registerPage(const char* name) {
+    PageFactory::instance().add(name, [](QWidget* parent) -> Page* { return new PageClass(parent); });
+}
+
+// The first widget's font, wider and maybe bolder, for all of them.
+void setFonts(std::initializer_list<QWidget*> widgets, int stretch, int weight = -1);  // -1: as it is

@@ -1,0 +1,66 @@
+#include "editor/QtGui.h"
+
+#include <QtGui/QWindow>
+#include <QtWidgets/QMenu>
+
+#include "kxQtGUI/RepaintScheduler.h"
+#include "kxQtGUI/kxApplication.h"
+#include "kxQtGUI/widgetTree.h"
+
+namespace zov {
+
+QtGui::QtGui() : QWidget(nullptr, Qt::CustomizeWindowHint | Qt::FramelessWindowHint) {
+    setFocusPolicy(Qt::ClickFocus);
+    setId(InterfaceId::Editor);
+}
+
+QtGui::~QtGui() {
+    closePopups();
+    setModifierGetter(nullptr);
+}
+
+void QtGui::getSize(int& width, int& height) {
+    width = static_cast<int>(this->width() * devicePixelRatioF());
+    height = static_cast<int>(this->height() * devicePixelRatioF());
+}
+
+void QtGui::reparent(void* hostWindow, int dx, int dy) {
+    if (hostWindow) {
+        winId();  // makes the native window
+        host_.reset(QWindow::fromWinId(reinterpret_cast<WId>(hostWindow)));
+        if (host_) windowHandle()->setParent(host_.get());
+        move(dx, dy);
+    }
+    show();
+    setFocus(Qt::OtherFocusReason);
+}
+
+void QtGui::detach() {
+    closePopups();
+    if (windowHandle()) windowHandle()->setParent(nullptr);
+    host_.reset();
+}
+
+// The host's event loop may know nothing of Qt's.
+void QtGui::idle() {
+    QCoreApplication::sendPostedEvents();
+    RepaintScheduler::flushPending();
+}
+
+void QtGui::repaintArea(int, int, int, int) {
+    repaintVisibleWidgetsIn(this, this, rect());
+}
+
+void QtGui::setModifierGetter(std::unique_ptr<ModifierGetter> getter) {
+    auto* application = qobject_cast<kxApplication*>(qApp);
+    const bool isOwn = application && application->modifierGetter() == modifierGetter_.get();  // not another editor's
+    if (application && (getter || isOwn)) application->setModifierGetter(getter.get());
+    modifierGetter_ = std::move(getter);
+}
+
+void QtGui::closePopups() {
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (qobject_cast<QMenu*>(window) || outermostAncestor(window) == this) window->hide();
+}
+
+}  // namespace zov
