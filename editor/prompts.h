@@ -8,8 +8,8 @@ class QWidget;
 
 namespace Prompts {
 
-// A file that exists, or nothing. Endings are separated by blanks: "*.wav *.aif".
-extern QString (*openFile)(QWidget* parent, const QString& caption, const QString& folder, const QString& endings);
+// A file that exists, or nothing. The filter is "Text (*.wav *.aif)", or the endings alone.
+extern QString (*openFile)(QWidget* parent, const QString& caption, const QString& folder, const QString& filter);
 // A name for a file; nobody has been asked whether to overwrite one. Start is a folder, or the name to begin with.
 extern QString (*chooseName)(QWidget* parent, const QString& caption, const QString& start, const QString& filter);
 extern QString (*chooseFolder)(QWidget* parent, const QString& caption, const QString& folder);

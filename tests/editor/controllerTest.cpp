@@ -9,11 +9,10 @@
 
 #include "editor/PluginSettings.h"
 #include "editor/ZelkController.h"
-#include "editor/prompts.h"
 #include "editor/registerEditor.h"
-#include "platform/os/desktop.h"
 #include "platform/os/system.h"
 #include "synth/Morph.h"
+#include "tests/editor/User.h"
 #include "tests/plugin/StandIn.h"
 #include "tests/support/TemporaryHome.h"
 
@@ -21,31 +20,9 @@ namespace {
 
 constexpr int product = fourCharCode("Zelk"), state = fourCharCode("Kxlm"), chnk = fourCharCode("chnk");
 
-// The answers of the one who sits before the editor, and what was asked.
-struct User {
-    Qt::KeyboardModifiers held;
-    QString file;
-    bool overwrites = true;
-    QStringList asked;
-} user;
-
 struct ControllerTest : testing::Test {
     ControllerTest() {
-        user = {};
-        Os::pressedModifiers = [] { return user.held; };
-        Prompts::openFile = [](QWidget*, const QString& caption, const QString& folder, const QString&) {
-            user.asked += caption + " " + QDir(folder).dirName();
-            return user.file;
-        };
-        Prompts::chooseName = [](QWidget*, const QString& caption, const QString& start, const QString&) {
-            user.asked += caption + " " + QFileInfo(start).fileName();
-            return user.file;
-        };
-        Prompts::mayOverwrite = [](QWidget*) {
-            user.asked += "overwrite";
-            return user.overwrites;
-        };
-        Prompts::warn = [](QWidget*, const QString&, const QString&) { user.asked += "warned"; };
+        seatUser();
         folder = QString::fromStdString(Os::shellFolder(Os::ShellFolder::ProgramFiles)) + "/Zovantic/Zelk/";
         QCoreApplication::setOrganizationName("ZovanticCo");
         QCoreApplication::setApplicationName("Zelk");
@@ -80,7 +57,6 @@ struct ControllerTest : testing::Test {
         QFile file(path);
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
-    std::string asked() { return std::exchange(user.asked, {}).join(", ").toStdString(); }
 
     int count = 0;
     QApplication application{count, nullptr};
@@ -222,7 +198,7 @@ TEST_F(ControllerTest, SavesAPresetAndFindsItAgain) {
     root->data[316] = "/Default";
     user.file = folder + "Presets/Vol. 2/Bass 1.2";
     EXPECT_EQ(run("SavePatch"), "316=User/Vol. 2/Bass 1.2, " + code("plfi"));
-    EXPECT_EQ(asked(), "Save Setting ");
+    EXPECT_EQ(user.takeAsked(), "Save Setting ");
     const auto saved = zovTfxReader(product).read(user.file + ".tfx");
     ASSERT_TRUE(saved);
     EXPECT_EQ(saved->controls.size(), 247u);
@@ -233,17 +209,17 @@ TEST_F(ControllerTest, SavesAPresetAndFindsItAgain) {
     root->report(kxObserver::DataChanged, 316);
     user.held = Qt::ShiftModifier;
     run("SavePatch");
-    EXPECT_EQ(asked(), "overwrite");
+    EXPECT_EQ(user.takeAsked(), "overwrite");
     user.held = {};
     EXPECT_NE(run("PresetRight").find("316=Vol/Deep"), std::string::npos);
 
     user.file = folder + "Presets/my.TFX";
     EXPECT_EQ(run("SavePatch").substr(0, 11), "316=User/my");
     EXPECT_TRUE(QFileInfo::exists(user.file + ".tfx"));
-    asked();
+    user.takeAsked();
     user.overwrites = false;
     EXPECT_EQ(run("SavePatch"), "");
-    EXPECT_EQ(asked(), "Save Setting Bass 1.2.tfx, overwrite");
+    EXPECT_EQ(user.takeAsked(), "Save Setting Bass 1.2.tfx, overwrite");
 }
 
 TEST_F(ControllerTest, KeepsTheOldPresetOnAFullDisk) {
@@ -261,7 +237,7 @@ TEST_F(ControllerTest, KeepsTheOldPresetOnAFullDisk) {
     std::signal(SIGXFSZ, handler);
     EXPECT_EQ(sent, "316=User/Old, 316=Before");
     EXPECT_EQ(content(user.file), old);
-    EXPECT_EQ(asked(), "Save Setting , overwrite, warned");
+    EXPECT_EQ(user.takeAsked(), "Save Setting , overwrite, warned");
 }
 
 TEST_F(ControllerTest, StepsThroughWaveFiles) {
