@@ -3,6 +3,7 @@
 #include <QtCore/QTimer>
 #include <QtGui/QCursor>
 #include <QtGui/QPainter>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QToolTip>
 
 #include "editor/CallAction.h"
@@ -16,6 +17,14 @@ namespace {
 constexpr char productVersion[] = "Zelk V2.2.0.15ceeea";
 constexpr int presetNameKey = 3188;
 constexpr char missingContentPage[] = "MissingContentPage";
+
+// Skinned controls are opaque: where one reaches into a caption, it would cut the letters.
+void showCaptions(const Page& page) {
+    for (QLabel* caption : page.findChildren<QLabel*>()) {
+        caption->setAttribute(Qt::WA_TransparentForMouseEvents);
+        caption->raise();
+    }
+}
 
 }  // namespace
 
@@ -61,7 +70,10 @@ Page* CFenwrightController::showPage(const QString& typeName) {
             fullScreen->setGeometry(pageContainer->rect());
         }
         if (auto* switching = dynamic_cast<SetControllerInterface*>(page_.data())) switching->setController(*this);
-        if (page_) page_->show();
+        if (page_) {
+            showCaptions(*page_);
+            page_->show();
+        }
     }
     pageName_ = typeName;
     if (page_ && !pageStates_[pageName_].isEmpty()) {
