@@ -18,10 +18,6 @@ struct PageTest : EditorTest {
         tick();
         host.log.take();
     }
-    template <typename Widget>
-    Widget& find(const char* name) {
-        return *editor->findChild<Widget*>(name);
-    }
     static void drag(QWidget& widget, QPoint from, QPoint to) {
         QTest::mousePress(&widget, Qt::LeftButton, {}, from);
         QMouseEvent move(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton, {});
@@ -59,7 +55,7 @@ TEST_F(PageTest, DraggedEnvelopesReachTheHost) {
         {"Env4", 4, "touch 68, edit 68, release 68"},
     };
     for (const auto& row : rows) {
-        auto& envelope = find<kxEnvelope>(row.envelope);
+        auto& envelope = *find<kxEnvelope>(row.envelope);
         const QPoint from = handle(envelope, row.handle);
         drag(envelope, from, from + QPoint(5, 5));
         QStringList events;
@@ -68,14 +64,14 @@ TEST_F(PageTest, DraggedEnvelopesReachTheHost) {
         EXPECT_EQ(events.join(", ").toStdString(), row.logged) << row.envelope << " " << row.handle;
     }
 
-    auto& envelope = find<kxEnvelope>("Env4");
+    auto& envelope = *find<kxEnvelope>("Env4");
     const QPoint place = envelope.mapTo(editor, handle(envelope, 4));
     EXPECT_EQ(editor->getControlIndexFromPoint(place.x(), place.y()), 68);
 }
 
 TEST_F(PageTest, KeepsItsHighlightsAndPanels) {
     open("MainPageButton");
-    const auto picture = [&] { return find<kxEnvelope>("Env1").grab().toImage(); };
+    const auto picture = [&] { return find<kxEnvelope>("Env1")->grab().toImage(); };
     const QImage plain = picture();
     editor->highlightControl(52, 3);
     const QImage lit = picture();
@@ -93,7 +89,7 @@ TEST_F(PageTest, KeepsItsHighlightsAndPanels) {
 
 TEST_F(PageTest, TheMarkerTravelsAlongThePathThatWasDrawn) {
     open("EasyPageButton");
-    auto& field = find<MorphControl>("MorphField");
+    auto& field = *find<MorphControl>("MorphField");
     for (const QPoint place : {QPoint(40, 220), QPoint(60, 60), QPoint(220, 60)}) {
         QTest::mouseClick(&field, Qt::LeftButton, {}, place);
         QTest::mouseDClick(&field, Qt::LeftButton, {}, place);
@@ -121,7 +117,7 @@ TEST_F(PageTest, TheMarkerTravelsAlongThePathThatWasDrawn) {
 
 TEST_F(PageTest, OneGestureMarksTheSessionOnce) {
     open("EasyPageButton");
-    drag(find<MorphControl>("MorphField"), {100, 132}, {132, 132});
+    drag(*find<MorphControl>("MorphField"), {100, 132}, {132, 132});
     EXPECT_EQ(host.log.take(), "value -1 0, read 218, read 219");
     EXPECT_FLOAT_EQ(root->getParameter(MorphStateX), 0.5f);
     EXPECT_FLOAT_EQ(root->getParameter(MorphStateY), 0.5f);
@@ -129,7 +125,7 @@ TEST_F(PageTest, OneGestureMarksTheSessionOnce) {
 
 TEST_F(PageTest, CornersOfferWhatTheyCan) {
     open("EasyPageButton");
-    auto& button = find<QWidget>("StoreMorphStateB");
+    auto& button = *find<QWidget>("StoreMorphStateB");
     const auto entries = [&] {
         QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5});
         QApplication::sendEvent(&button, &event);
