@@ -122,7 +122,7 @@ TEST_F(EditorTest, SurvivesItsEndOnEveryPage) {
         standIn::Host otherHost;
         std::unique_ptr<zovPlugin::CPlugin> other(
             zovPlugin::PluginFactory::instance().create("ZOVPluginInstance", &otherHost));
-        auto* window = dynamic_cast<ZelkGUI*>(other->queryInterface(Editor));
+        auto* window = dynamic_cast<ZelkGUI*>(other->queryInterface(zov::InterfaceId::Editor));
         window->reparent(nullptr, 0, 0);
         window->controller().showPageByAction(name);
         window->idle();

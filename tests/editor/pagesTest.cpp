@@ -1,9 +1,9 @@
 // A hand on the main page's envelopes and on the morph page.
-#include <algorithm>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QMenu>
 
 #include "editor/MorphControl.h"
 #include "editor/Page.h"
-#include "kxQtGUI/kxContextMenu.h"
 #include "kxQtGUI/kxEnvelope.h"
 #include "synth/dataKeys.h"
 #include "tests/editor/EditorFixture.h"
@@ -129,7 +129,7 @@ TEST_F(PageTest, CornersOfferWhatTheyCan) {
     const auto entries = [&] {
         QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5});
         QApplication::sendEvent(&button, &event);
-        return editor->findChildren<kxContextMenu*>().last()->actions();
+        return QApplication::activePopupWidget()->actions();
     };
     EXPECT_FALSE(entries()[0]->isEnabled());
     entries()[1]->trigger();
@@ -139,4 +139,20 @@ TEST_F(PageTest, CornersOfferWhatTheyCan) {
     EXPECT_EQ(root->getParameter(MorphStateY), 1);
     entries()[2]->trigger();
     EXPECT_FALSE(entries()[2]->isEnabled());
+}
+
+TEST_F(PageTest, ControllersMayMoveTheMorphPosition) {
+    open("EasyPageButton");
+    const auto entries = [&] {
+        QTest::mousePress(find("MorphField"), Qt::RightButton, {}, {50, 50});
+        return QApplication::activePopupWidget()->actions();
+    };
+    ASSERT_EQ(entries().size(), 4);
+    entries()[0]->trigger();
+    EXPECT_EQ(root->getParameter(ModWheelToMorph), 1);
+    QStringList titles{entries()[0]->text()};
+    for (const QAction* entry : entries().mid(1)) titles += entry->text() + ": " + entry->menu()->actions()[0]->text();
+    EXPECT_EQ(
+        titles.join(", ").toStdString(),
+        "Unassign Path to Mod-Wheel, Morph X: Morph State X, Morph Y: Morph State Y, Morph Path: Morph State Path");
 }
