@@ -5,6 +5,7 @@
 #include <QtGui/QPainter>
 #include <QtWidgets/QToolTip>
 
+#include "editor/BlurThread.h"
 #include "editor/CallAction.h"
 #include "editor/MultiPurposeDisplay.h"
 #include "plugin/CFenwrightPlugin.h"
@@ -57,6 +58,9 @@ Page* CFenwrightController::showPage(const QString& typeName) {
         if (auto* fullScreen = qobject_cast<FullScreenPage*>(page_)) {
             fullScreen->setUnalteredBackground(covered);
             fullScreen->setGeometry(pageContainer->rect());
+            auto* blur = new BlurThread(this, covered);
+            connect(blur, &BlurThread::imageGenerated, fullScreen, &FullScreenPage::setBackground);
+            blur->start();
         }
         if (auto* switching = dynamic_cast<SetControllerInterface*>(page_.data())) switching->setController(*this);
         if (page_) page_->show();
