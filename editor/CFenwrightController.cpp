@@ -10,10 +10,12 @@
 #include "editor/MultiPurposeDisplay.h"
 #include "plugin/CFenwrightPlugin.h"
 #include "plugin/QDataStreamQt43.h"
+#include "plugin/zovTfx.h"
 
 namespace {
 
 constexpr char productVersion[] = "Zelk V2.2.0.15ceeea";
+constexpr int presetNameKey = 3188;
 constexpr char missingContentPage[] = "MissingContentPage";
 
 }  // namespace
@@ -125,6 +127,20 @@ void CFenwrightController::restoreState(QDataStream& stream, bool fromPreset) {
     const bool opensPage = found != actions_.end() && qobject_cast<CreatePageAction*>(found->second.get());
     if (!fromPreset && opensPage && action != pageAction_ && pageName_ != missingContentPage) showPageByAction(action);
     pageStates_ = states;
+}
+
+void CFenwrightController::loadItem(int, QString path, int) {
+    const auto preset = zovTfxReader(fourCharCode("Zelk")).read(path);
+    if (!preset || !preset->complete) return;
+    for (const auto& [id, bytes] : preset->chunks)
+        if (id == fourCharCode("Kxlm") || id == fourCharCode("mlxK"))
+            plugin_.setChunk(fourCharCode("chnk"), bytes.data(), static_cast<int>(bytes.size()));
+    Router& router = *plugin_.router();
+    for (std::size_t i = 0; i < preset->controls.size(); ++i)
+        router.setParameter(static_cast<int>(i), preset->controls[i]);
+    const QByteArray name = path.remove(".tfx", Qt::CaseInsensitive).toUtf8();
+    router.setData(presetNameKey, name.constData(), name.size() + 1);
+    router.setData(fourCharCode("plfi"), nullptr, 0);
 }
 
 bool CreatePageAction::trigger() {

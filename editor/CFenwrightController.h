@@ -44,6 +44,9 @@ public:
     virtual void saveState(QDataStream& stream);  // writes nothing without a page
     virtual void restoreState(QDataStream& stream, bool fromPreset);
 
+public slots:
+    void loadItem(int callerId, QString path, int actionType);  // a preset, for a browser that has no other loader
+
 signals:
     void pageCreated();  // after each switch, also to no page
     void pageAboutToBeDestroyed();

@@ -2,8 +2,8 @@
 
 void setFonts(std::initializer_list<QWidget*> widgets, int stretch, int weight) {
     QFont font = (*widgets.begin())->font();
-    font.setStretch(stretch);
-    if (weight >= 0) font.setWeight(weight);
+    if (stretch > 0) font.setStretch(stretch);
+    if (weight > 0) font.setWeight(weight);
     for (QWidget* widget : widgets) widget->setFont(font);
 }
 

@@ -74,5 +74,5 @@ void registerPage(const char* name) {
     PageFactory::instance().add(name, [](QWidget* parent) -> Page* { return new PageClass(parent); });
 }
 
-// The first widget's font, wider and maybe bolder, for all of them.
-void setFonts(std::initializer_list<QWidget*> widgets, int stretch, int weight = -1);  // -1: as it is
+// The first widget's font, in another width or weight, for all of them; 0 keeps what it has.
+void setFonts(std::initializer_list<QWidget*> widgets, int stretch, int weight = 0);

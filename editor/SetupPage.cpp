@@ -11,7 +11,7 @@ SetupPage::SetupPage(QWidget* parent) : FullScreenPage(parent), form_(std::make_
 SetupPage::~SetupPage() = default;
 
 void SetupPage::enter(ZelkGUI& window) {
-    setFonts({form_->CCLabel, form_->Eco_label, form_->PitchBendRange_label, form_->ShowTooltipLabel}, -1, QFont::Bold);
+    setFonts({form_->CCLabel, form_->Eco_label, form_->PitchBendRange_label, form_->ShowTooltipLabel}, 0, QFont::Bold);
     if (window.height() < fullHeight) form_->SetupBox->setGeometry(277, 40, 606, 221);
     form_->ShowTooltips->setCurrentIndex(window.showsToolTips());
     connect(form_->ShowTooltips, qOverload<int>(&QComboBox::currentIndexChanged), &window, &ZelkGUI::setShowToolTips);

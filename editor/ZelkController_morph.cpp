@@ -20,10 +20,9 @@ void ZelkController::selectMorphState(int corner) {
         send(ClearCorner, corner);
     if (held & Qt::AltModifier || root_.getParameter(AutoMorphOn) != 0) return;
 
-    const MorphPoint places[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
     Router& router = *plugin_.router();
-    root_.setParameter(MorphStateX, places[corner].x);
-    root_.setParameter(MorphStateY, places[corner].y);
+    root_.setParameter(MorphStateX, cornerPlaces[corner].x);
+    root_.setParameter(MorphStateY, cornerPlaces[corner].y);
     for (const int parameter : {MorphStateX, MorphStateY}) router.childNotification(&router, parameter);
     router.activateCompareLight();
 }

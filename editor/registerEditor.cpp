@@ -1,28 +1,17 @@
 #include "editor/registerEditor.h"
 
+#include "editor/EasyPage.h"
+#include "editor/MainPage.h"
 #include "editor/MissingContentPage.h"
 #include "editor/SetupPage.h"
 #include "editor/ShowAlertAction.h"
 #include "editor/WavePage.h"
 #include "editor/ZelkController.h"
 #include "editor/ZelkGUI.h"
-#include "editor/forms/ui_EasyPage.h"
-#include "editor/forms/ui_MainPage.h"
-
-namespace {
-
-// A page that is nothing but its form.
-template <typename Form>
-class PlainPage final : public PageWithRootDSP, private Form {
-public:
-    explicit PlainPage(QWidget* parent) : PageWithRootDSP(parent) { this->setupUi(this); }
-};
-
-}  // namespace
 
 void registerEditor() {
-    registerPage<PlainPage<Ui_EasyPage>>("EasyPage");
-    registerPage<PlainPage<Ui_MainPage>>("MainPage");
+    registerPage<EasyPage>("EasyPage");
+    registerPage<MainPage>("MainPage");
     registerPage<WavePage>("WavePage");
     registerPage<SetupPage>("SetupPage");
     registerPage<MissingContentPage>("MissingContentPage");

@@ -40,6 +40,7 @@ Player::Player(Instance& instance) : instance_(instance), channels_(instance.cha
     const Hushed hushed;
     message_.reserve(1024);
     openMidi();
+    if (midi_.empty()) report = "No MIDI device was found. ";
     openAudio();
 }
 
@@ -55,9 +56,8 @@ void Player::openMidi() try {
         device->openPort(i);
         midi_.push_back(std::move(device));
     }
-    report = count ? "Notes come from " + std::to_string(count) + " MIDI input(s). " : "No MIDI device was found. ";
-} catch (const RtMidiError& error) {
-    report = "MIDI devices can't be used: " + error.getMessage() + " ";
+    if (count > 0) report = "Notes come from " + std::to_string(count) + " MIDI input(s). ";
+} catch (const RtMidiError&) {  // a system without any
 }
 
 void Player::openAudio() {

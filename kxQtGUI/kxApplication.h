@@ -20,7 +20,7 @@ public:
 
     void setModifierGetter(ModifierGetter* getter) { modifierGetter_ = getter; }  // the host's modifier keys
     ModifierGetter* modifierGetter() const { return modifierGetter_; }
-    int mouseEventDepth() const { return mouseEventDepth_; }                      // mouse events being handled
+    int mouseEventDepth() const { return mouseEventDepth_; }  // mouse events being handled
     static void setShowToolTips(bool show) { showToolTips_ = show; }
 
 signals:

@@ -29,6 +29,7 @@ public:
     int indexOf(const zovPlugin::IDSPInterface* dsp, long parameterIndex) const;  // the host's, -1 for none
     // How the host automates one of its parameters, to be shown at its control; -1 for not at all.
     void setAutomationState(int index, int state);
+    int automationState(int index) const { return automationStates_[index]; }
     void resendAllParameters();  // the host reads none of them by itself
 
     // `elck` stops the editor's display of changes when its first byte is 1, and starts it otherwise.

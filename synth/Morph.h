@@ -18,7 +18,9 @@ struct MorphPoint {
 // The parameters that the corners store, in their order there, and the switches that let each take part.
 extern const std::array<int, morphValueCount> morphParameters, morphSwitches;
 
-// Also the content of a morph file: its layout is fixed. Corners are A (0, 0), B (0, 1), C (1, 1) and D (1, 0).
+constexpr MorphPoint cornerPlaces[cornerCount] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};  // A to D
+
+// Also the content of a morph file: its layout is fixed.
 struct MorphBlock {
     std::int32_t complete = 0;  // all corners are stored
     float corners[cornerCount][morphValueCount] = {};

@@ -68,12 +68,11 @@ struct PartialBankKernel {
     }
 
     template <bool low>
-    [[gnu::always_inline]] static inline void tile(Group* first, Group* end, int frame, float* left, float* right) {
+    [[gnu::always_inline]] static inline void tile(Group* first, Group* end, float* left, float* right) {
         Floats sums[2 * tileFrames] = {};
-        const float past = static_cast<float>(frame);
         for (Group* g = first; g < end; ++g) {
             Floats value = g->value, before = g->before;
-            Floats leftLevel = g->left + past * g->leftStep, rightLevel = g->right + past * g->rightStep;
+            Floats leftLevel = g->left, rightLevel = g->right;
             for (int f = 0; f < tileFrames; ++f) {
                 sums[f] += leftLevel * value;
                 sums[f + tileFrames] += rightLevel * value;
@@ -90,12 +89,14 @@ struct PartialBankKernel {
             }
             g->value = value;
             g->before = before;
+            g->left = leftLevel;
+            g->right = rightLevel;
         }
         const Floats total = sumHalves(fold(fold(sums[0], sums[1]), fold(sums[2], sums[3])),
                                        fold(fold(sums[4], sums[5]), fold(sums[6], sums[7])));
         for (int f = 0; f < tileFrames; ++f) {
-            left[frame + f] += total[f];
-            right[frame + f] += total[f + tileFrames];
+            left[f] += total[f];
+            right[f] += total[f + tileFrames];
         }
     }
 
@@ -105,13 +106,10 @@ struct PartialBankKernel {
             Group *const first = &bank.groups_[stretch.first], *const end = first + (stretch.end - stretch.first);
             start(first, end, stretch.low);
             for (int frame = 0; frame < PartialBank::runFrames; frame += tileFrames)
-                stretch.low ? tile<true>(first, end, frame, left, right) : tile<false>(first, end, frame, left, right);
+                stretch.low ? tile<true>(first, end, left + frame, right + frame)
+                            : tile<false>(first, end, left + frame, right + frame);
         }
-        for (Group& g : bank.groups_) {
-            g.phase += g.runStep;
-            g.left += PartialBank::runFrames * g.leftStep;
-            g.right += PartialBank::runFrames * g.rightStep;
-        }
+        for (Group& g : bank.groups_) g.phase += g.runStep;
     }
 
     [[gnu::always_inline]] static inline void setFrequencies(PartialBank& bank, const Array& ratios,

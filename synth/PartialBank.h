@@ -47,8 +47,8 @@ private:
     struct Group {
         Floats value, before;  // this frame and the one before, or in low groups the difference between them
         Floats factor;         // of the recurrence
-        Floats left, leftStep, right, rightStep;  // levels at the start of the coming run, and what a frame adds
-        Phases phase, runStep;                    // at the same moment, and what a run adds
+        Floats left, leftStep, right, rightStep;  // levels of this frame, and what each frame adds
+        Phases phase, runStep;                    // at the start of the coming run, and what a run adds
         Floats sine, cosine;                      // of the angle that a frame adds, of half of it in low groups
         Floats leftTarget, rightTarget;
     };

@@ -64,7 +64,6 @@ public:
 
     State state() const { return state_; }
     int note() const { return note_.note; }
-    float loudness() const { return loudness_; }
     float pitch() const { return pitch_; }  // MIDI note, with glide
     std::uint64_t age = 0;                  // rises from note to note
     int soundingPartials() const { return bank_.soundingPartials(); }

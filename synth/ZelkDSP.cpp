@@ -74,7 +74,8 @@ ZelkDSP::ZelkDSP(zov::Node* parent, zovPlugin::IDSPParentInterface* host, zovPlu
     if (children_[ZelkFXGroup::Distortion]) children_[ZelkFXGroup::Distortion]->setParameter(distortionStereo, 1);
     for (int i = 0; i < ParameterCount; ++i) forward(i, getParameter(i));
     synth_->setUserTarget(-1);
-    refreshTypes();
+    // A host counts a parameter's steps once, before the first poll. Those that can be continuous have to start so.
+    typesOutdated_ = true;
 }
 
 void ZelkDSP::setAssignmentTable(zovPlugin::IAssignmentTable& table) {
@@ -173,7 +174,6 @@ void ZelkDSP::reportChange(int index) {
 }
 
 void ZelkDSP::refreshTypes() {
-    static const ParameterInfoDelayTime freeDelay;
     typesOutdated_ = false;
     const auto choose = [this](int parameter, bool synced, const kxParameterType& whenSynced,
                                const kxParameterType& whenFree) {
@@ -186,7 +186,7 @@ void ZelkDSP::refreshTypes() {
     for (int i = 0; i < 3; ++i)
         choose(ModLfoRate + 4 * i, getParameter(ModLfoSync + 4 * i) > 0.75f, lfoRateSynced, lfoRateFree);
     choose(AutoMorphSpeed, isOn(getParameter(AutoMorphSync)), morphSpeedSynced, morphSpeedFree);
-    choose(DelayTime, isOn(getParameter(DelaySync)), delayNoteValues.type, freeDelay);
+    choose(DelayTime, isOn(getParameter(DelaySync)), delayNoteValues.type, *parameterRecords()[DelayTime].type);
 }
 
 void ZelkDSP::reportOffsets() {

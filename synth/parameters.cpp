@@ -28,6 +28,7 @@ const kxParameterTypeWarpedExp seconds{0.001f, 100, nullptr, "s"};
 const kxParameterTypeSquared lfoRate{0.01f, 20, "%.2f", "Hz"};
 const kxParameterTypeExp pathRate{0.01f, 10, "%.2f", "Hz"};
 
+const ParameterInfoDelayTime delayTime;
 const kxParameterTypeW2RevT reverbTime;
 
 const kxParameterTypeString modKinds{"Chorus|Phaser 1|Phaser 2"};
@@ -113,7 +114,7 @@ void addEffects(Table& t) {
     t.add(DistMix, "DistMix", percent, 0.5f, "Share of the distortion");
     t.add(DelayStereo, "DelayStereo", onOff, 1, "Echoes alternate between left and right");
     t.add(DelaySync, "DelaySync", onOff, 1, "Echoes follow the song's tempo");
-    t.add(DelayTime, "DelayTime", lengths, 0.44f, "Time between echoes");
+    t.add(DelayTime, "DelayTime", delayTime, 0.44f, "Time between echoes");
     t.add(DelayFeedback, "DelayFeedback", percent, 0.4f, "How long the echoes go on");
     t.add(DelayLowCut, "DelayLowCut", percent, 0.1f, "Takes lows from the echoes");
     t.add(DelayHighCut, "DelayHighCut", percent, 0.7f, "Highs that remain in the echoes");
@@ -289,9 +290,6 @@ const kxParameterType& lfoRateFree = lfoRate;
 const kxParameterType& lfoRateSynced = lengths;
 const kxParameterType& morphSpeedFree = pathRate;
 const kxParameterType& morphSpeedSynced = pathLengths;
-const kxParameterType& percentType = percent;
-const kxParameterType& bipolarType = bipolar;
-const kxParameterType& onOffType = onOff;
 
 const std::vector<ParameterRecord>& parameterRecords() {
     static const Table table = [] {

@@ -213,8 +213,5 @@ extern const kxParameterType& lfoRateFree;
 extern const kxParameterType& lfoRateSynced;
 extern const kxParameterType& morphSpeedFree;
 extern const kxParameterType& morphSpeedSynced;
-extern const kxParameterType& percentType;
-extern const kxParameterType& bipolarType;
-extern const kxParameterType& onOffType;
 
 }  // namespace Zov::Spectral

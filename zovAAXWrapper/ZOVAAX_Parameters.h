@@ -67,8 +67,7 @@ public:
 
 private:
     struct Published {
-        std::string id;  // empty: not published
-        aax::Parameter* parameter = nullptr;
+        aax::Parameter* host = nullptr;     // null: not published
         float scale = 1;                    // plug-in value for the host's 1
         Relaxed<float> lastHostValue = -1;  // which a stored session is compared with; below 0: not known
         Relaxed<float> ownEdit = -1;        // on its way to the host and back

@@ -109,8 +109,8 @@ aax::Result ZOVAAX_Parameters::GetChunkSize(std::uint32_t id, std::uint32_t& siz
 
 aax::Result ZOVAAX_Parameters::GetChunk(std::uint32_t id, aax::ChunkRecord* chunk) {
     if (!root_) return aax::ErrorNullObject;
-    // The values are those of this moment; their size never changes.
-    const std::vector<char> data = id == code("elck") ? currentChunk(id) : std::exchange(fetched_[id], {});
+    std::vector<char> data = std::exchange(fetched_[id], {});
+    if (id == code("elck")) data = currentChunk(id);  // the values of this moment, whose size never changes
     if (data.empty() && !mayBeEmpty(id)) return aax::ErrorIncorrectChunkSize;
     chunk->size = static_cast<std::int32_t>(data.size());
     std::copy(data.begin(), data.end(), chunk->data());
@@ -172,9 +172,9 @@ void ZOVAAX_Parameters::applyControls(const std::vector<char>& chunk) {
     const std::vector<float> values = readControlValues(recordIn(chunk));
     for (std::size_t i = 0; i < std::min(values.size(), published_.size()); ++i) {
         Published& parameter = published_[i];
-        if (!parameter.parameter || !std::isfinite(values[i])) continue;
+        if (!parameter.host || !std::isfinite(values[i])) continue;
         if (const auto value = pluginToHostValue(parameter, std::clamp(values[i], 0.0f, 1.0f))) {
-            SetParameterNormalizedValue(parameter.id, *value);
+            SetParameterNormalizedValue(parameter.host->id, *value);
             parameter.lastHostValue = static_cast<float>(*value);
         }
     }

@@ -84,15 +84,14 @@ void ZOVAAX_Parameters::createParameter(int index, const ParameterRecord& record
             true);
     }
     parameter->steps = steps;
-    entry.id = record.key;
-    entry.parameter = AddParameter(std::move(parameter));
-    indexOfId_.emplace(entry.id, index);
-    RegisterPacket(entry.parameter, index, [this](int port) { onParameterPacket(port); });
+    entry.host = AddParameter(std::move(parameter));
+    indexOfId_.emplace(record.key, index);
+    RegisterPacket(entry.host, index, [this](int port) { onParameterPacket(port); });
 }
 
 void ZOVAAX_Parameters::onParameterPacket(int port) {
     Published& parameter = published_[port];
-    const auto value = hostToPluginValue(parameter, parameter.parameter->GetNormalizedValue());
+    const auto value = hostToPluginValue(parameter, parameter.host->GetNormalizedValue());
     if (!value) return;
     // The plug-in has its own edits already, and perhaps a newer value by now.
     const bool own = parameter.ownEdit == *value;
@@ -119,7 +118,7 @@ int ZOVAAX_Parameters::parameterIndexOfId(const std::string& id) const {
 }
 
 const ZOVAAX_Parameters::Published* ZOVAAX_Parameters::published(int index) const {
-    const bool known = index >= 0 && index < static_cast<int>(published_.size()) && published_[index].parameter;
+    const bool known = index >= 0 && index < static_cast<int>(published_.size()) && published_[index].host;
     return known ? &published_[index] : nullptr;
 }
 
@@ -130,7 +129,7 @@ float ZOVAAX_Parameters::pluginValue(int index) const {
 std::optional<float> ZOVAAX_Parameters::hostValue(int index) const {
     const Published* parameter = published(index);
     if (!parameter) return {};
-    return hostToPluginValue(*parameter, parameter->parameter->GetNormalizedValue());
+    return hostToPluginValue(*parameter, parameter->host->GetNormalizedValue());
 }
 
 bool ZOVAAX_Parameters::forwardsHostChanges() const {
@@ -138,11 +137,11 @@ bool ZOVAAX_Parameters::forwardsHostChanges() const {
 }
 
 void ZOVAAX_Parameters::touch(int index) {
-    if (const Published* parameter = published(index)) TouchParameter(parameter->id);
+    if (const Published* parameter = published(index)) TouchParameter(parameter->host->id);
 }
 
 void ZOVAAX_Parameters::release(int index) {
-    if (const Published* parameter = published(index)) ReleaseParameter(parameter->id);
+    if (const Published* parameter = published(index)) ReleaseParameter(parameter->host->id);
 }
 
 void ZOVAAX_Parameters::setValue(int index, float value) {
@@ -159,7 +158,7 @@ void ZOVAAX_Parameters::sendToHost(int index, float value) {
     const auto hostValue = pluginToHostValue(parameter, value);
     if (!hostValue) return;
     parameter.ownEdit = value;
-    SetParameterNormalizedValue(parameter.id, *hostValue);
+    SetParameterNormalizedValue(parameter.host->id, *hostValue);
 }
 
 bool ZOVAAX_Parameters::parameterClicked(int index) {
@@ -169,8 +168,8 @@ bool ZOVAAX_Parameters::parameterClicked(int index) {
     std::uint32_t modifiers = 0;
     if (parameter && container) container->GetModifiers(modifiers);
     if (modifiers >= menuModifiers) {
-        container->HandleParameterMouseDown(parameter->id, modifiers);
-        container->HandleParameterMouseUp(parameter->id, modifiers);
+        container->HandleParameterMouseDown(parameter->host->id, modifiers);
+        container->HandleParameterMouseUp(parameter->host->id, modifiers);
     }
     return true;
 }
@@ -188,7 +187,7 @@ void ZOVAAX_Parameters::childNotification(zovPlugin::IDSPInterface*, int index) 
     if (!onUserInterfaceThread())
         refreshes_->set(index, 0);
     else if (const auto value = pluginToHostValue(*parameter, pluginValue(index)))
-        parameter->parameter->UpdateNormalizedValue(*value);
+        parameter->host->UpdateNormalizedValue(*value);
 }
 
 void ZOVAAX_Parameters::stateChanged() {

@@ -58,9 +58,8 @@ void measure(const std::string& name, const std::vector<const char*>& modules, i
 const Benchmark voices("voices", [] {
     measure("8 voices of 512 partials, 3 modules", {"Odd/Even", "Band EQ", "Detuned"}, 8, 5);
     measure("8 voices of 512 partials, 10 modules",
-            {"Odd/Even", "Sync", "Comb Filter", "Band EQ", "Brenn", "Detuned", "Phaser", "Tail", "Noise",
-             "Stereo"},
-            8, 10);
+            {"Odd/Even", "Sync", "Comb Filter", "Band EQ", "Brenn", "Detuned", "Phaser", "Tail", "Noise", "Stereo"}, 8,
+            10);
     measure("no voice", {"Odd/Even", "Band EQ", "Detuned"}, 0, 0.1);
 });
 

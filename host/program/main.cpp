@@ -99,7 +99,7 @@ void renderFile(Instance& instance, const Song& song, const Options& options) {
 
 // Until the window is closed.
 void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
-    instance.play(song);
+    if (!song.events.empty()) instance.play(song);
     const Player player(instance);
     std::printf("%s\n", player.report.c_str());
     std::fflush(stdout);

@@ -1,6 +1,8 @@
 // The eight forms on the real widget classes.
 #include <gtest/gtest.h>
 
+#include <QRegularExpression>
+
 #include "editor/forms/ui_EasyPage.h"
 #include "editor/forms/ui_MainFrame.h"
 #include "editor/forms/ui_MainPage.h"
@@ -23,7 +25,8 @@ int widgetsOf() {
     kxFrame root;
     Form form;
     form.setupUi(&root);
-    return root.findChildren<QWidget*>().size();
+    // Qt's own parts of a menu or text have no name or one that begins with "qt_".
+    return root.findChildren<QWidget*>(QRegularExpression("^(?!qt_).")).size();
 }
 
 }  // namespace

@@ -59,6 +59,8 @@ void renderUntil(std::stop_token stop, Instance& instance, std::uint32_t seed) {
 }  // namespace
 
 void stress(const Module& module, double seconds) {
+    const bool hasDisplay = std::getenv("DISPLAY");
+    if (hasDisplay) setenv("QT_QPA_PLATFORM", "xcb", 1);
     Instance stereo(module, *module.variant(""), 44100), mono(module, *module.variant("mono"), 96000);
     for (Instance* instance : {&stereo, &mono}) {
         instance->transport.playing = true;
@@ -76,7 +78,7 @@ void stress(const Module& module, double seconds) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
     while (std::chrono::steady_clock::now() < end) {
         std::optional<View> view;
-        if (std::getenv("DISPLAY")) view.emplace(stereo);
+        if (hasDisplay) view.emplace(stereo);
         for (Instance* instance : {&stereo, &mono}) {
             const std::vector<Chunk> session = instance->save();
             EXPECT_GE(session.size(), 3u);

@@ -59,9 +59,10 @@ TEST(kxApplication, LeavesAutomationClicksToTheHost) {
     application.setModifierGetter(&getter);
     Receiver widget, other;
     QString requests;
-    const auto connection = QObject::connect(&application, &kxApplication::requestAutomationAt, [&](QWidget* at, QPoint pos) {
-        requests += at == &widget ? QString("%1,%2 ").arg(pos.x()).arg(pos.y()) : "? ";
-    });
+    const auto connection =
+        QObject::connect(&application, &kxApplication::requestAutomationAt, [&](QWidget* at, QPoint pos) {
+            requests += at == &widget ? QString("%1,%2 ").arg(pos.x()).arg(pos.y()) : "? ";
+        });
     click(widget, QEvent::MouseButtonPress, Qt::ControlModifier);
     click(widget, QEvent::MouseButtonRelease, Qt::ControlModifier);
     EXPECT_EQ(widget.log, "press release ") << "the widget has it too";

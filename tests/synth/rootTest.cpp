@@ -118,6 +118,21 @@ TEST_F(Root, PublishesEveryParameterOnce) {
     for (const auto& [index, key] : fixed) EXPECT_STREQ(root->getParameterInfo(index)->key, key);
 }
 
+// Hosts read step counts once, before the first poll.
+TEST_F(Root, TypesFollowTheirSwitches) {
+    const int rates[] = {DelayTime, ModLfoRate, AutoMorphSpeed}, switches[] = {DelaySync, ModLfoSync, AutoMorphSync};
+    for (const int rate : rates) EXPECT_EQ(root->getParameterInfo(rate)->type->getStepCount(), 0) << rate;
+    root->pollObserver();
+    EXPECT_GT(root->getParameterInfo(DelayTime)->type->getStepCount(), 0);  // it is in sync at first
+    for (int i = 0; i < 3; ++i) {
+        const ParameterRecord* record = root->getParameterInfo(rates[i]);
+        for (const float on : {1.0f, 0.0f}) {
+            root->setParameter(switches[i], on);
+            EXPECT_EQ(record->type->getStepCount() > 0, on > 0) << rates[i];
+        }
+    }
+}
+
 TEST_F(Root, NoteSoundsAndFallsSilent) {
     switchEffectsOff();
     EXPECT_EQ(render(2), 0);

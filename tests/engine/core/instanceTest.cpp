@@ -2,7 +2,7 @@
 
 #include "engine/core/FileRecord.h"
 #include "engine/core/N4SendAndOutput.h"
-#include "testEngine.h"
+#include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
 using namespace zovPlugin;

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <thread>
 
-#include "testEngine.h"
+#include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
 

@@ -4,7 +4,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "testEngine.h"
+#include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
 

@@ -1,16 +1,15 @@
 // The whole instrument in its host.
-#include <gtest/gtest.h>
-
+#include <QtCore/QDir>
 #include <algorithm>
 #include <cmath>
 
-#include "framework/interfaces.h"
-#include "host/Instance.h"
+#include "framework/controls.h"
 #include "host/render.h"
+#include "kxQtGUI/makerFolders.h"
+#include "plugin/zovTfx.h"
 #include "tests/host/stress.h"
 #include "tests/support/signals.h"
-
-extern "C" const aax::Module zelkModule;
+#include "tests/zovAAXWrapper/library/product.h"
 
 namespace {
 
@@ -37,21 +36,13 @@ Sound render(Instance& instance, const Song& song, double seconds, int block = 5
     return sound;
 }
 
-std::vector<char> state(const std::vector<Chunk>& session) {
+std::vector<char> data(const std::vector<Chunk>& session, const char* id) {
     for (const Chunk& chunk : session)
         if (reinterpret_cast<const aax::ChunkRecord*>(chunk.data())->chunk ==
-            static_cast<std::uint32_t>(fourCharCode("Kxlm")))
-            return chunk;
+            static_cast<std::uint32_t>(fourCharCode(id)))
+            return {chunk.begin() + sizeof(aax::ChunkRecord), chunk.end()};
     return {};
 }
-
-class Product : public testing::Test {
-protected:
-    std::unique_ptr<Instance> start(const char* variant = "Zelk", float sampleRate = 44100) const {
-        return std::make_unique<Instance>(module, *module.variant(variant), sampleRate);
-    }
-    const Module module{zelkModule};
-};
 
 TEST_F(Product, SessionBringsTheSoundBack) {
     const auto first = start();
@@ -64,7 +55,7 @@ TEST_F(Product, SessionBringsTheSoundBack) {
     const auto second = start();
     second->restore(session);
     render(*second, {}, 0.5);
-    EXPECT_EQ(state(second->save()), state(session));
+    EXPECT_EQ(data(second->save(), "Kxlm"), data(session, "Kxlm"));
     EXPECT_TRUE(soundAlike(before, render(*second, chord, 2), 44100));
 }
 
@@ -103,6 +94,24 @@ TEST_F(Product, ControllersMoveTheHostsParameters) {
     render(*instance, notes({{0, {0xB0, 7, 127}}, {4000, {0xB0, 7, 0}}}), 0.2);
     EXPECT_EQ(instance->parameters().GetParameter("MasterVolume")->GetNormalizedValue(), 0);
     EXPECT_EQ(gestures, "MasterVolume 100 MasterVolume 0 ");
+}
+
+TEST_F(Product, ProgramChangeLoadsAPreset) {
+    const auto author = start();
+    author->parameters().GetParameter("MorphStateX")->SetNormalizedValue(0.25);
+    render(*author, {}, 0.1);
+    zovTfxData preset;
+    preset.controls = decodeControls(data(author->save(), "elck"));
+    preset.chunks[fourCharCode("Kxlm")] = data(author->save(), "Kxlm");
+    const QString folder = makerFolderPath(MakerFolder::Programs, "Zelk", "Presets");
+    ASSERT_TRUE(QDir().mkpath(folder));
+    ASSERT_TRUE(zovTfxWriter(fourCharCode("Zelk")).write(preset, folder + "/Quarter.tfx"));
+
+    const auto instance = start();
+    const aax::Parameter* morph = instance->parameters().GetParameter("MorphStateX");
+    EXPECT_NE(std::lround(morph->GetNormalizedValue() * 100), 25);
+    render(*instance, notes({{0, {0xC0, 0, 0}}}), 0.5);
+    EXPECT_EQ(std::lround(morph->GetNormalizedValue() * 100), 25);
 }
 
 TEST_F(Product, ThreadsMeet) {
