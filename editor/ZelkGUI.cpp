@@ -6,6 +6,7 @@
 #include "editor/InfoText.h"
 #include "editor/ModuleUI.h"
 #include "editor/MultiPurposeDisplay.h"
+#include "editor/NotificationFactory.h"
 #include "editor/PluginSettings.h"
 #include "editor/ZelkController.h"
 #include "editor/forms/ui_Zelk.h"
@@ -26,6 +27,8 @@ ZelkGUI::ZelkGUI(CFenwrightPlugin& plugin, ZelkController& synthController)
         modulePanels_[i] = std::make_unique<ModuleUI>(i);
         connect(modulePanels_[i].get(), &ModuleUI::showModuleInfo, this, &ZelkGUI::showInfo);
     }
+
+    dispatcher().setFactory(std::make_unique<NotificationFactory>());
 
     CFenwrightController& pages = controller();
     kxDSP* root = router().root();

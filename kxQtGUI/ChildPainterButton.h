@@ -12,6 +12,10 @@ public:
     explicit ChildPainterButton(QWidget* widget);
 
     RenderData onLayer{this}, disabledLayer{this}, hoverLayer{this};
+    void setCaption(const QString& text) {  // on and off
+        layer(1).setText(text);
+        onLayer.setText(text);
+    }
 
     int animationSpeed() const { return animationSpeed_; }
     void setAnimationSpeed(int milliseconds) { change(animationSpeed_, milliseconds); }  // a frame; below 1: none

@@ -248,6 +248,12 @@ void RenderData::setDrawIntensity(int newIntensity) {
     requestRedraw();
 }
 
+void RenderData::setColour(const QColor& colour) {
+    if (colour == colorTL && colour == colorBR) return;
+    colorTL = colorBR = colour;
+    requestRedraw();
+}
+
 kxPixmap RenderData::getFrame(int n) {
     if (!fakePixmap) {
         n = std::min(n, frameCount() - 1);

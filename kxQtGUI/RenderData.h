@@ -64,6 +64,7 @@ public:
     void setPicture(const kxPixmap& picture);  // in place of the first
     void setText(const QString& newText);      // as all setters: the widget is redrawn only when the value changes
     void setDrawIntensity(int newIntensity);
+    void setColour(const QColor& colour);  // of the tint, without a gradient
 
     int frameCount() const { return frames_.size(); }
     bool hasContent() const { return fakePixmap || !frames_.isEmpty(); }

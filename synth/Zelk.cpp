@@ -125,18 +125,18 @@ void Zelk::setUserTarget(int parameter) {
 // Displays.
 
 Zelk::View Zelk::slotView(int slot) const {
-    View view{displays_.columns[slot + 1].data()};
+    View view{displays_.columns[slot + 1]};
     if (slot >= 0 && slot == slotOf("Wave") && wave(0))
         view.cursor = waveFrames_[0] / static_cast<float>(wave(0)->frames);
     return view;
 }
 
 Zelk::View Zelk::mainView() const {
-    return {displays_.main.data(), 0};
+    return {displays_.main, 0};
 }
 
 Zelk::View Zelk::waveView(int file) const {
-    View view{displays_.waves[file].data()};
+    View view{displays_.waves[file]};
     if (!wave(file + 1)) return view;
     if (waveFrames_[file + 1] >= 0) view.cursor = waveFrames_[file + 1] / static_cast<float>(wave(file + 1)->frames);
     const ParameterValues& values = engine_.values();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -64,7 +65,7 @@ public:
 
     // What the spectrum displays show. Cursor and range are shares of the width, -1 for none.
     struct View {
-        const Zov::Spectral::DisplayColumn* columns = nullptr;
+        std::span<const Zov::Spectral::DisplayColumn> columns;
         float cursor = -1, rangeStart = -1, rangeEnd = -1;
     };
     View slotView(int slot) const;  // of a module slot; -1 is the sound itself
