@@ -6,6 +6,7 @@
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QToolTip>
 
+#include "editor/BlurThread.h"
 #include "editor/CallAction.h"
 #include "editor/MultiPurposeDisplay.h"
 #include "plugin/CFenwrightPlugin.h"
@@ -68,6 +69,9 @@ Page* CFenwrightController::showPage(const QString& typeName) {
         if (auto* fullScreen = qobject_cast<FullScreenPage*>(page_)) {
             fullScreen->setUnalteredBackground(covered);
             fullScreen->setGeometry(pageContainer->rect());
+            auto* blur = new BlurThread(this, covered);
+            connect(blur, &BlurThread::imageGenerated, fullScreen, &FullScreenPage::setBackground);
+            blur->start();
         }
         if (auto* switching = dynamic_cast<SetControllerInterface*>(page_.data())) switching->setController(*this);
         if (page_) {

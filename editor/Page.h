@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QtCore/QDataStream>
+#include <QtCore/QTimeLine>
 #include <QtGui/QImage>
 #include <initializer_list>
 
@@ -47,10 +48,15 @@ protected:
 class FullScreenPage : public Page {
     Q_OBJECT
 public:
-    using Page::Page;
+    explicit FullScreenPage(QWidget* parent);
+    int windowHeight(int current) const override { return current; }
+
 public slots:
-    virtual void setUnalteredBackground(QImage picture) = 0;  // at once
-    virtual void setBackground(QImage picture) = 0;           // a moment later, blurred
+    void setUnalteredBackground(QImage picture);  // at once
+    void setBackground(QImage picture);           // a moment later, blurred
+
+private:
+    QTimeLine fading_{1000};  // from the sharp picture to the blurred one; milliseconds
 };
 
 // Implemented by pages that switch to another one.
