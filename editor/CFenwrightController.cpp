@@ -62,6 +62,7 @@ Page* CFenwrightController::showPage(const QString& typeName) {
         QImage covered;
         if (page_ && !typeName.isEmpty()) {
             covered = QImage(pageContainer->size(), QImage::Format_ARGB32_Premultiplied);
+            covered.fill(Qt::black);
             pageContainer->render(&covered);
         }
         closePage();
