@@ -5,6 +5,7 @@
 #include <QtWidgets/QLabel>
 
 #include "kxQtGUI/Action.h"
+#include "synth/dataKeys.h"
 #include "tests/editor/EditorFixture.h"
 
 namespace {
@@ -79,18 +80,33 @@ TEST_F(BoundFormsTest, CaptionsAreWhole) {
 
 // What no widget has painted shows up in a colour that the skin doesn't have.
 TEST_F(BoundFormsTest, PagesCoverTheWholeWindow) {
+    const char* const modules[] = {"Blur",     "Wave",   "None",     "Double Wave", "Comb Filter",
+                                   "Organ II", "Phrase", "Repeater", "Band EQ",     "5 Sines"};
+    for (int slot = 0; slot < 10; ++slot)
+        root->setData(ZelkRootData::SetModule + slot, modules[slot], static_cast<int>(strlen(modules[slot])) + 1);
+    for (const std::int32_t corner : {0, 2}) root->setData(ZelkRootData::StoreCorner, &corner, sizeof corner);
+    for (const std::array<float, 2> point : {std::array{0.1f, 0.2f}, {0.3f, 0.8f}, {0.6f, 0.5f}, {0.9f, 0.9f}})
+        root->setData(ZelkRootData::AppendPoint, &point, sizeof point);
+
     ChildPainter::unpainted = QColor(1, 254, 3);
+    const auto check = [&](const char* name) {
+        const QImage picture = editor->grab().toImage().convertToFormat(QImage::Format_RGB32);
+        int unpainted = 0;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x) unpainted += picture.pixel(x, y) == ChildPainter::unpainted.rgb();
+        EXPECT_EQ(unpainted, 0) << name;
+        save(name);
+    };
+    tick();
+    if (std::getenv("PICTURES")) QTest::qWait(4000);  // the header shows the product's name first
     for (const char* page : pageButtons) {
         press(page);
         tick();
-        const QImage picture = editor->grab().toImage().convertToFormat(QImage::Format_RGB32);
-        int count = 0;
-        QRect r;
-        for (int y = 0; y < picture.height(); ++y)
-            for (int x = 0; x < picture.width(); ++x)
-                if (picture.pixel(x, y) == ChildPainter::unpainted.rgb()) ++count, r |= QRect(x, y, 1, 1);
-        EXPECT_EQ(count, 0) << page << r.x() << "," << r.y() << " " << r.width() << "x" << r.height();
-        picture.save(QString("/tmp/pics/p%1.png").arg(page));
+        if (std::getenv("PICTURES")) QTest::qWait(1000);
+        check(page);
     }
+    press("MainPageButton");
+    press("SpecDistInfo");
+    check("Help");
     ChildPainter::unpainted = {};
 }
