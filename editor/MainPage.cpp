@@ -34,7 +34,6 @@ std::span<const Segment> segments(bool sustains) {
 
 MainPage::MainPage(QWidget* parent) : PageWithRootDSP(parent), form_(std::make_unique<Ui_MainPage>()) {
     form_->setupUi(this);
-    for (QWidget* label : {form_->LabelTime, form_->LabelFeedback}) label->raise();  // the knobs below reach into them
     setFonts({form_->LabelMaster}, 112);
     setFonts({form_->LabelReverb, form_->LabelDelay, form_->LabelModulation, form_->LabelDistortion, form_->LabelSD,
               form_->LabelSM, form_->LabelSN, form_->LabelSH},

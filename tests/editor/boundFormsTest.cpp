@@ -75,7 +75,7 @@ TEST_F(BoundFormsTest, CaptionsAreWhole) {
                 if (menu->fontMetrics().tightBoundingRect(menu->itemText(i)).width() > menu->width() - menuMargins)
                     faults += menu->objectName() + " is too narrow for " + menu->itemText(i);
     }
-    EXPECT_EQ(faults.join('\n').toStdString(), "LabelEnv4 lies below SlopeEnvInfo") << "by one pixel";
+    EXPECT_EQ(faults.join('\n').toStdString(), "");
 }
 
 // What no widget has painted shows up in a colour that the skin doesn't have.

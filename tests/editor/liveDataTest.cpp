@@ -37,7 +37,9 @@ struct SpectrumDisplayTest : testing::Test {
     SpectrumDisplayTest() {
         registerResources();
         display.resize(100, 100);
+        ChildPainter::unpainted = Qt::black;
     }
+    ~SpectrumDisplayTest() override { ChildPainter::unpainted = {}; }
     void use(const char* colours) {
         display.setRenderDataString(QString("#OBJECT#RenderData:pixmapAnimation[QString]=png/%1.png;").arg(colours));
         sheet = QImage(QString(":/png/%1.png").arg(colours));
