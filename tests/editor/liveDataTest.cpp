@@ -8,6 +8,7 @@
 #include "editor/NotificationFactory.h"
 #include "editor/SpectrumDisplay.h"
 #include "kxQtGUI/kxApplication.h"
+#include "kxQtGUI/kxEnvelope.h"
 #include "kxQtGUI/kxPushButton.h"
 #include "resources/Resources.h"
 #include "synth/dataKeys.h"
@@ -195,6 +196,24 @@ TEST_F(LiveDataTest, PanelsShowTheirModuleWhateverTheyShowedBefore) {
         EXPECT_TRUE(first["Double Wave"].contains("WavePageInfoText") && !first["Double Wave"].contains("Main"));
         setModule(slot, "None");
     }
+}
+
+// Behind each envelope stands its twin, where the macros have moved it to.
+TEST_F(LiveDataTest, EnvelopesFollowTheirParametersAndTheMacros) {
+    press("MainPageButton");
+    tick();
+    const auto& set = *editor->findChild<kxEnvelope*>("Env2");
+    auto& moved = *editor->findChild<kxEnvelope*>("Env2Corona");
+    const QColor still = moved.layer(1).colorTL;
+    root->setParameter(Env2Decay, 0.6f);
+    tick();
+    EXPECT_FLOAT_EQ(set.segmentTime(2, false), 0.6f);
+    EXPECT_FLOAT_EQ(moved.segmentTime(2, false), 0.6f);
+    root->setParameter(EasyLength, 0.9f);
+    tick();
+    EXPECT_FLOAT_EQ(set.segmentTime(2, false), 0.6f);
+    EXPECT_GT(moved.segmentTime(2, false), 0.62f);
+    EXPECT_NE(moved.layer(1).colorTL, still);
 }
 
 TEST_F(LiveDataTest, SpectraMoveWithAChord) {
