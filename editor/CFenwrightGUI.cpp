@@ -5,14 +5,21 @@
 #include <cmath>
 
 #include "editor/CFenwrightController.h"
+#include "editor/CFenwrightKeyboardController.h"
+#include "editor/CallAction.h"
 #include "editor/MultiPurposeDisplay.h"
+#include "editor/ShowAlertAction.h"
 #include "editor/forms/ui_MainFrame.h"
+#include "editor/learnMenu.h"
 #include "kxQtGUI/kxApplication.h"
 #include "plugin/QDataStreamQt43.h"
+#include "synth/CFenwrightDSP.h"
 
 namespace {
 
 constexpr char incompatiblePage[] = "IncompatibleSettingsPage";  // of no type: the page area stays empty
+
+int editorCount = 0;  // of all instances
 
 }  // namespace
 
@@ -20,7 +27,9 @@ CFenwrightGUI::CFenwrightGUI(CFenwrightPlugin& plugin)
     : plugin_(plugin),
       frame_(std::make_unique<Ui_MainFrame>()),
       dispatcher_(std::make_unique<Dispatcher>(plugin.router()->root())),
-      controller_(std::make_unique<CFenwrightController>(plugin.router()->root(), plugin)) {
+      controller_(std::make_unique<CFenwrightController>(plugin.router()->root(), plugin)),
+      assignmentFiles_(*plugin.assignments()) {
+    ++editorCount;
     frame_->setupUi(this);
     // Where widgets look for them.
     frame_->PluginFrame->setProperty("dispatcher", QVariant::fromValue<void*>(dispatcher_.get()));
@@ -37,9 +46,30 @@ CFenwrightGUI::CFenwrightGUI(CFenwrightPlugin& plugin)
 
     connect(controller_.get(), &CFenwrightController::pageCreated, &router(), &Router::resetAutomationLightsFromCache);
     controller_->addAction(incompatiblePage, std::make_unique<CreatePageAction>(*controller_, incompatiblePage));
+    addAssignmentActions();
+
+    auto* root = dynamic_cast<CFenwrightDSP*>(router().root());
+    if (!root || !root->enginePatch()) return;
+    keyboards_ = std::make_unique<CFenwrightKeyboardController>(*root, root->enginePatch()->heldNotes());
+    keyboards_->setPitchWheelName("PitchWheel");
+    connect(controller_.get(), &CFenwrightController::pageCreated, keyboards_.get(),
+            [this] { keyboards_->attach(*this); });
+    connect(controller_.get(), &CFenwrightController::pageAboutToBeDestroyed, keyboards_.get(),
+            &CFenwrightKeyboardController::detach);
 }
 
-CFenwrightGUI::~CFenwrightGUI() = default;
+CFenwrightGUI::~CFenwrightGUI() {
+    if (--editorCount == 0) ShowAlertAction::closeAll();
+}
+
+void CFenwrightGUI::addAssignmentActions() {
+    const auto add = [this](const char* name, auto work) {
+        controller_->addAction(name, std::make_unique<CallAction>([=, this] { work(assignmentFiles_, this); }));
+    };
+    add("LoadAssignments", [](AssignmentFiles& files, QWidget* window) { files.load(window); });
+    add("SaveAssignments", [](AssignmentFiles& files, QWidget* window) { files.save(window); });
+    add("ResetAssignments", [](AssignmentFiles& files, QWidget*) { files.reset(); });
+}
 
 QWidget& CFenwrightGUI::pluginFrame() const {
     return *frame_->PluginFrame;
@@ -74,6 +104,7 @@ void CFenwrightGUI::idle() {
     dispatcher_->poll();
     if (std::exchange(isFirstIdle_, false)) controller_->showInfoText("Zelk");
     const auto moved = assignments().takeLastApplied();
+    if (keyboards_) keyboards_->idle();
     if (moved.node && controller_->display) controller_->display->someValueChanged(moved.node, moved.parameterIndex);
     QtGui::idle();
 }
@@ -105,7 +136,13 @@ void CFenwrightGUI::automationRequestedAt(QWidget* receiver, QPoint pos) {
         automation()->parameterClicked(index);
 }
 
-void CFenwrightGUI::contextMenuRequested(zovPlugin::IDSPInterface*, long, QPoint) {}
+void CFenwrightGUI::contextMenuRequested(zovPlugin::IDSPInterface* dsp, long parameterIndex, QPoint pos) {
+    if (learnMenu_) learnMenu_->deleteLater();
+    learnMenu_ = new kxContextMenu(this);
+    learnMenu_->colours = menuColours_;
+    learnMenu_->applyColorScheme();
+    if (fillLearnMenu(*learnMenu_, assignments(), dsp, static_cast<int>(parameterIndex))) learnMenu_->popup(pos);
+}
 
 // The host frees its bytes right after the call.
 bool CFenwrightGUI::restoreState(const char* bytes, long length, bool isPreset) {
@@ -135,4 +172,7 @@ void CFenwrightGUI::setSettingsCompatible(bool compatible) {
         controller_->showPageDelayed(CFenwrightController::defaultPageAction);
 }
 
-void CFenwrightGUI::saveLastAssignments() {}
+void CFenwrightGUI::aboutToClose() {
+    assignmentFiles_.saveLast();
+    keyboards_.reset();
+}

@@ -4,12 +4,14 @@
 #include <QtCore/QPointer>
 #include <memory>
 
+#include "editor/AssignmentFiles.h"
 #include "editor/QtGui.h"
 #include "kxQtGUI/Dispatcher.h"
 #include "kxQtGUI/kxContextMenu.h"
 #include "plugin/CFenwrightPlugin.h"
 
 class CFenwrightController;
+class CFenwrightKeyboardController;
 class Ui_MainFrame;
 
 class CFenwrightGUI : public zov::QtGui {
@@ -39,7 +41,7 @@ public:
     bool restoreState(const char* bytes, long length, bool isPreset) override;  // from any thread
     const char* saveState(int& length) override;
     void setSettingsCompatible(bool compatible) override;
-    void saveLastAssignments() override;
+    void aboutToClose() override;
 
 public slots:
     void automationRequestedAt(QWidget* receiver, QPoint pos);
@@ -51,12 +53,16 @@ protected:
     MenuColours menuColours_;
 
 private:
+    void addAssignmentActions();
     zovPlugin::IAutomationInterface* automation() const;  // null when the host has none
 
     CFenwrightPlugin& plugin_;
     const std::unique_ptr<Ui_MainFrame> frame_;
     std::unique_ptr<Dispatcher> dispatcher_;
     std::unique_ptr<CFenwrightController> controller_;
+    AssignmentFiles assignmentFiles_;
+    std::unique_ptr<CFenwrightKeyboardController> keyboards_;  // null when the root takes no notes from the editor
+    QPointer<kxContextMenu> learnMenu_;
     QByteArray savedState_;
     bool isFirstIdle_ = true;
 };

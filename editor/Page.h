@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QtCore/QDataStream>
+#include <QtCore/QTimeLine>
 #include <QtGui/QImage>
 #include <initializer_list>
 
@@ -28,10 +29,9 @@ public:
     virtual void enter(ZelkGUI&) {}
     virtual int windowHeight(int /*current*/) const { return fullHeight; }
 
-    // For a control that stands for several of the host's parameters, such as an envelope. False and -1: ask the
-    // Dispatcher.
-    virtual bool highlightControl(int /*index*/, int /*colour*/) { return false; }
-    virtual int controlIndexAt(QPoint) { return -1; }  // in the page's own coordinates
+    // For controls that stand for several of the host's parameters, such as envelopes. The Dispatcher knows the others.
+    virtual void highlightControl(int /*index*/, int /*colour*/) {}
+    virtual int controlIndexAt(QPoint) { return -1; }  // in the page's own coordinates; -1 for none
 };
 
 class PageWithRootDSP : public Page {
@@ -48,10 +48,15 @@ protected:
 class FullScreenPage : public Page {
     Q_OBJECT
 public:
-    using Page::Page;
+    explicit FullScreenPage(QWidget* parent);
+    int windowHeight(int current) const override { return current; }
+
 public slots:
-    virtual void setUnalteredBackground(QImage picture) = 0;  // at once
-    virtual void setBackground(QImage picture) = 0;           // a moment later, blurred
+    void setUnalteredBackground(QImage picture);  // at once
+    void setBackground(QImage picture);           // a moment later, blurred
+
+private:
+    QTimeLine fading_{1000};  // from the sharp picture to the blurred one; milliseconds
 };
 
 // Implemented by pages that switch to another one.

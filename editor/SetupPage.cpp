@@ -6,9 +6,6 @@
 SetupPage::SetupPage(QWidget* parent) : FullScreenPage(parent), form_(std::make_unique<Ui_SetupPage>()) {
     form_->setupUi(this);
     form_->ShowTooltips->addItems({"No", "Yes"});
-    fading_.setEasingCurve(QEasingCurve::OutCurve);
-    connect(&fading_, &QTimeLine::valueChanged, this,
-            [this](double progress) { layer(1).setDrawIntensity(static_cast<int>((1 - progress) * 255)); });
 }
 
 SetupPage::~SetupPage() = default;
@@ -18,13 +15,4 @@ void SetupPage::enter(ZelkGUI& window) {
     if (window.height() < fullHeight) form_->SetupBox->setGeometry(277, 40, 606, 221);
     form_->ShowTooltips->setCurrentIndex(window.showsToolTips());
     connect(form_->ShowTooltips, qOverload<int>(&QComboBox::currentIndexChanged), &window, &ZelkGUI::setShowToolTips);
-}
-
-void SetupPage::setUnalteredBackground(QImage picture) {
-    layer(1).setPicture(picture);
-}
-
-void SetupPage::setBackground(QImage picture) {
-    layer(2).setPicture(picture);
-    fading_.start();
 }

@@ -1,7 +1,6 @@
 // Preferences, above the blurred page that was open before.
 #pragma once
 
-#include <QtCore/QTimeLine>
 #include <memory>
 
 #include "editor/Page.h"
@@ -15,12 +14,7 @@ public:
     ~SetupPage() override;
 
     void enter(ZelkGUI& window) override;
-    int windowHeight(int current) const override { return current; }
-
-    void setUnalteredBackground(QImage picture) override;
-    void setBackground(QImage picture) override;
 
 private:
     const std::unique_ptr<Ui_SetupPage> form_;
-    QTimeLine fading_{1000};  // from the sharp picture to the blurred one
 };

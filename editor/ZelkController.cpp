@@ -1,7 +1,6 @@
 #include "editor/ZelkController.h"
 
 #include <QtCore/QDir>
-#include <QtWidgets/QApplication>
 #include <cstring>
 
 #include "editor/CallAction.h"
@@ -89,10 +88,6 @@ void ZelkController::notify(kxDSP*, int kind, int index, float, const void*, int
 }
 
 void ZelkController::programChange(int program) {
-    if (QApplication::activeModalWidget()) {  // the sound may be what is being saved
-        plugin_.defer(std::make_unique<CallAction>([=, this] { programChange(program); }));
-        return;
-    }
     const int last = std::exchange(lastProgram_, program);
     if (program == last) return;
     const bool roundTheEnd = last == lastProgramNumber && program == 0;

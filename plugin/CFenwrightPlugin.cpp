@@ -45,7 +45,7 @@ CFenwrightPlugin::CFenwrightPlugin(zovPlugin::CExternalInterfaceAdapter* adapter
 }
 
 CFenwrightPlugin::~CFenwrightPlugin() {
-    if (editor_) editor_->saveLastAssignments();
+    if (editor_) editor_->aboutToClose();
     router_.reset();
     editor_.reset();
     controller_.reset();

@@ -23,7 +23,7 @@ public:
 class PluginEditor : public zov::CInterfaceComponent, public zovPlugin::IRTASGUIInterface {
 public:
     virtual void setSettingsCompatible(bool compatible) = 0;  // of each state that the instance was given
-    virtual void saveLastAssignments() = 0;                   // the instance goes next
+    virtual void aboutToClose() = 0;                          // the DSP root goes next, then the editor
 };
 
 struct EditorCreators {
