@@ -13,7 +13,7 @@
 #include "framework/controls.h"
 #include "plugin/ZelkInitObject.h"
 #include "plugin/ZelkPlugin.h"
-#include "synth/Morph.h"
+#include "synth/ZelkDSP.h"
 #include "synth/dataKeys.h"
 
 using namespace Zov::Spectral;
@@ -30,7 +30,9 @@ public:
     }
 
     void read(const std::string& line) {
-        if (const auto equals = line.find(" = "); equals != line.npos)
+        if (line.starts_with("Assign "))
+            assign(parameterOf(line.substr(7)));
+        else if (const auto equals = line.find(" = "); equals != line.npos)
             set(parameterOf(line.substr(0, equals)), line.substr(equals + 3));
         else if (line.starts_with("Corner "))
             startCorner(line.back() - 'A');
@@ -56,7 +58,7 @@ private:
         if (!root().setData(key, &value, sizeof value)) throw std::runtime_error("item " + std::to_string(key));
     }
 
-    // A control of the slot that was filled last, by its label or the end of its key, or any other parameter by its key.
+    // A control of the slot that was filled last, by its label or the end of its key; or any parameter by its key.
     int parameterOf(const std::string& name) {
         for (int i = 0; slot_ >= 0 && i < 5; ++i)
             if (name == root().getParameterInfo(slotParameter(slot_, i))->label) return slotParameter(slot_, i);
@@ -70,6 +72,13 @@ private:
         const float value = type.valueFromText(text, 0);
         if (value != type.valueFromText(text, 1)) throw std::runtime_error("can't read the value \"" + text + "\"");
         root().setParameter(parameter, value);
+    }
+
+    // To the macro that is the player's to choose: the next parameter that is set.
+    void assign(int parameter) {
+        root().setData(ZelkRootData::ToggleAssigning, nullptr, 0);
+        root().setParameter(parameter, root().getParameter(parameter));
+        if (static_cast<ZelkDSP&>(root()).synth().assigning()) throw std::runtime_error("this can't be assigned");
     }
 
     void addModule(const std::string& name) {
