@@ -12,8 +12,8 @@
 #include "host/Session.h"
 #include "host/View.h"
 #include "host/WavFile.h"
+#include "host/presets.h"
 #include "host/render.h"
-#include "platform/os/system.h"
 
 namespace {
 
@@ -71,16 +71,6 @@ Options readOptions(int count, char** arguments) {
     return options;
 }
 
-// The product's own presets, for a user who has none. An instrument without them still plays.
-void installPresets() {
-    const std::filesystem::path folder = Os::shellFolder(Os::ShellFolder::ProgramFiles) + "/Zovantic/Zelk/Presets";
-    std::error_code error;
-    if (std::filesystem::exists(folder, error) && !std::filesystem::is_empty(folder, error)) return;
-    std::filesystem::create_directories(folder, error);
-    std::filesystem::copy(ZELK_PRESETS, folder, std::filesystem::copy_options::recursive, error);
-    if (error) std::cerr << "The presets can't be copied to " << folder.string() << ": " << error.message() << ".\n";
-}
-
 void renderFile(Instance& instance, const Song& song, const Options& options) {
     WavFile file(options.text("wav"), instance.channelCount(), static_cast<int>(instance.sampleRate()));
     const auto start = Clock::now();
@@ -132,7 +122,7 @@ void run(const Options& options) {
     const std::vector<Chunk> session =
         options.has("load") ? readFile(options.text("load"), &parseSession) : std::vector<Chunk>();
 
-    installPresets();
+    installPresets(ZELK_PRESETS);
     const Module module(options.has("plugin") ? options.text("plugin") : ZELK_PLUGIN);
     const aax::InstrumentSetup* variant = module.variant(options.text("variant"));
     if (!variant) throw std::runtime_error("The plug-in has no variant \"" + options.text("variant") + "\".");
