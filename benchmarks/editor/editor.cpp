@@ -26,8 +26,8 @@ using namespace Zov::Spectral;
 class Chord {
 public:
     explicit Chord(Router& router) : router_(router) {
-        const char* const modules[] = {"Odd/Even", "Moving Filter", "Phaser", "Blur",    "Organ I",
-                                       "Decay",    "Comb Filter",   "Tail",   "Octaver", "Brenn"};
+        const char* const modules[] = {"Odd/Even", "Moving Filter", "Phaser", "Blur",           "Gain",
+                                       "Clip",     "Enhancer",      "Tail",   "Lowpass Filter", "Stereo"};
         for (int slot = 0; slot < slotCount; ++slot)
             router.setData(ZelkRootData::SetModule + slot, modules[slot], int(std::strlen(modules[slot]) + 1));
         for (const MorphPoint point : {MorphPoint{0.1f, 0.1f}, {0.4f, 0.9f}, {0.9f, 0.2f}})
