@@ -6,6 +6,7 @@
 #include "editor/SpectrumDisplay.h"
 #include "editor/ZelkGUI.h"
 #include "editor/forms/ui_EasyPage.h"
+#include "editor/learnMenu.h"
 #include "kxQtGUI/kxContextMenu.h"
 #include "synth/dataKeys.h"
 
@@ -98,7 +99,7 @@ void EasyPage::showLearnMenu(QPoint place) {
     for (const auto& [title, parameter] :
          {std::pair("Morph X", MorphStateX), {"Morph Y", MorphStateY}, {"Morph Path", MorphStatePath}}) {
         auto* subMenu = new ZelkMenu(title, menu_);
-        // fillLearnMenu(*subMenu, window_->assignments(), root_, parameter);
+        fillLearnMenu(*subMenu, window_->assignments(), root_, parameter);
         menu_->addMenu(subMenu);
     }
     menu_->popup(place);

@@ -6,6 +6,7 @@
 #include <QtCore/QElapsedTimer>
 #include <QtTest/QTest>
 #include <QtWidgets/QPushButton>
+#include <vector>
 
 #include "editor/CFenwrightController.h"
 #include "editor/ZelkGUI.h"
@@ -23,22 +24,30 @@ struct EditorTest : testing::Test {
         plugin.reset(zovPlugin::PluginFactory::instance().create("ZOVPluginInstance", &host));
         plugin->addInterface(&host, Automation);
         plugin->addInterface(&host, DspParent);
-        auto* stream = dynamic_cast<kxStreamInfo*>(plugin->queryInterface(StreamInfo));
         root = dynamic_cast<zovPlugin::IDSPInterface*>(plugin->queryInterface(DspRoot));
-        root->setStreamInfo(stream);
+        root->setStreamInfo(dynamic_cast<kxStreamInfo*>(plugin->queryInterface(StreamInfo)));
         QElapsedTimer clock;
         clock.start();
         editor = dynamic_cast<ZelkGUI*>(plugin->queryInterface(Editor));
-        std::printf("The editor is built in %lld ms\n", clock.elapsed());
-    }
-    void press(const char* button) {
-        auto* found = editor->findChild<QPushButton*>(button);
-        ASSERT_TRUE(found) << button;
-        QTest::mouseClick(found, Qt::LeftButton);
-    }
-    void save(const char* name) {
+        buildTime = clock.elapsed();
+        editor->reparent(nullptr, 0, 0);
         editor->idle();
-        if (const char* folder = std::getenv("PICTURES")) editor->grab().save(QString("%1/%2.png").arg(folder, name));
+        host.log.take();
+    }
+    template <typename Widget = QWidget>
+    Widget* find(const QString& name) {
+        auto* found = editor->findChild<Widget*>(name);
+        EXPECT_TRUE(found) << name.toStdString();
+        return found;
+    }
+    void press(const QString& button) {
+        if (auto* found = find<QPushButton>(button)) QTest::mouseClick(found, Qt::LeftButton);
+    }
+    QString page() { return editor->controller().pageName(); }
+    QByteArray state() {
+        int length = 0;
+        const char* bytes = editor->saveState(length);
+        return QByteArray(bytes, length);
     }
 
     // Plays on for that many blocks of 10 ms, with the idle ticks of a host.
@@ -57,9 +66,14 @@ struct EditorTest : testing::Test {
         editor->idle();
     }
 
+    void save(const char* name) {  // when PICTURES names a folder for them
+        if (const char* folder = std::getenv("PICTURES")) editor->grab().save(QString("%1/%2.png").arg(folder, name));
+    }
+
     std::unique_ptr<zovPlugin::CInitObject> init;
     standIn::Host host;
     std::unique_ptr<zovPlugin::CPlugin> plugin;
-    zovPlugin::IDSPInterface* root = nullptr;  // the router
-    ZelkGUI* editor = nullptr;
+    zovPlugin::IDSPInterface* root;
+    ZelkGUI* editor;
+    qint64 buildTime;
 };

@@ -1,72 +1,18 @@
-// The whole editor on the whole instrument. With PICTURES set to a folder the pages are saved there.
-#include <gtest/gtest.h>
-
-#include <QtCore/QElapsedTimer>
-#include <QtTest/QTest>
 #include <QtWidgets/QComboBox>
-#include <QtWidgets/QPushButton>
 #include <thread>
 
-#include "editor/CFenwrightController.h"
 #include "editor/InfoText.h"
 #include "editor/MultiPurposeDisplay.h"
 #include "editor/PluginSettings.h"
-#include "editor/ZelkGUI.h"
-#include "editor/registerEditor.h"
 #include "plugin/QDataStreamQt43.h"
-#include "plugin/ZelkInitObject.h"
-#include "plugin/ZelkPlugin.h"
 #include "synth/parameters.h"
-#include "tests/plugin/StandIn.h"
+#include "tests/editor/EditorFixture.h"
 
 namespace {
 
-using namespace zov::InterfaceId;
 using namespace Zov::Spectral;
 
 const QStringList pages{"EasyPage", "MainPage", "WavePage", "SetupPage"};
-
-struct EditorTest : testing::Test {
-    EditorTest() {
-        registerPlugin();
-        registerEditor();
-        init.reset(zovPlugin::InitObjectFactory::instance().create("ZOVInitObject"));
-        plugin.reset(zovPlugin::PluginFactory::instance().create("ZOVPluginInstance", &host));
-        plugin->addInterface(&host, Automation);
-        plugin->addInterface(&host, DspParent);
-        root = dynamic_cast<zovPlugin::IDSPInterface*>(plugin->queryInterface(DspRoot));
-        root->setStreamInfo(dynamic_cast<kxStreamInfo*>(plugin->queryInterface(StreamInfo)));
-        QElapsedTimer clock;
-        clock.start();
-        editor = dynamic_cast<ZelkGUI*>(plugin->queryInterface(Editor));
-        buildTime = clock.elapsed();
-        editor->reparent(nullptr, 0, 0);
-        editor->idle();
-        host.log.take();
-    }
-    template <typename Widget = QWidget>
-    Widget* find(const QString& name) {
-        auto* found = editor->findChild<Widget*>(name);
-        EXPECT_TRUE(found) << name.toStdString();
-        return found;
-    }
-    void press(const QString& button) {
-        if (auto* found = find<QPushButton>(button)) QTest::mouseClick(found, Qt::LeftButton);
-    }
-    QString page() { return editor->controller().pageName(); }
-    QByteArray state() {
-        int length = 0;
-        const char* bytes = editor->saveState(length);
-        return QByteArray(bytes, length);
-    }
-
-    std::unique_ptr<zovPlugin::CInitObject> init;
-    standIn::Host host;
-    std::unique_ptr<zovPlugin::CPlugin> plugin;
-    zovPlugin::IDSPInterface* root;
-    ZelkGUI* editor;
-    qint64 buildTime;
-};
 
 }  // namespace
 
@@ -176,7 +122,7 @@ TEST_F(EditorTest, SurvivesItsEndOnEveryPage) {
         standIn::Host otherHost;
         std::unique_ptr<zovPlugin::CPlugin> other(
             zovPlugin::PluginFactory::instance().create("ZOVPluginInstance", &otherHost));
-        auto* window = dynamic_cast<ZelkGUI*>(other->queryInterface(Editor));
+        auto* window = dynamic_cast<ZelkGUI*>(other->queryInterface(zov::InterfaceId::Editor));
         window->reparent(nullptr, 0, 0);
         window->controller().showPageByAction(name);
         window->idle();

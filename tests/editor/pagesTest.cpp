@@ -1,9 +1,9 @@
 // A hand on the main page's envelopes and on the morph page.
-#include <algorithm>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QMenu>
 
 #include "editor/MorphControl.h"
 #include "editor/Page.h"
-#include "kxQtGUI/kxContextMenu.h"
 #include "kxQtGUI/kxEnvelope.h"
 #include "synth/dataKeys.h"
 #include "tests/editor/EditorFixture.h"
@@ -17,10 +17,6 @@ struct PageTest : EditorTest {
         press(button);
         tick();
         host.log.take();
-    }
-    template <typename Widget>
-    Widget& find(const char* name) {
-        return *editor->findChild<Widget*>(name);
     }
     static void drag(QWidget& widget, QPoint from, QPoint to) {
         QTest::mousePress(&widget, Qt::LeftButton, {}, from);
@@ -59,7 +55,7 @@ TEST_F(PageTest, DraggedEnvelopesReachTheHost) {
         {"Env4", 4, "touch 68, edit 68, release 68"},
     };
     for (const auto& row : rows) {
-        auto& envelope = find<kxEnvelope>(row.envelope);
+        auto& envelope = *find<kxEnvelope>(row.envelope);
         const QPoint from = handle(envelope, row.handle);
         drag(envelope, from, from + QPoint(5, 5));
         QStringList events;
@@ -68,14 +64,14 @@ TEST_F(PageTest, DraggedEnvelopesReachTheHost) {
         EXPECT_EQ(events.join(", ").toStdString(), row.logged) << row.envelope << " " << row.handle;
     }
 
-    auto& envelope = find<kxEnvelope>("Env4");
+    auto& envelope = *find<kxEnvelope>("Env4");
     const QPoint place = envelope.mapTo(editor, handle(envelope, 4));
     EXPECT_EQ(editor->getControlIndexFromPoint(place.x(), place.y()), 68);
 }
 
 TEST_F(PageTest, KeepsItsHighlightsAndPanels) {
     open("MainPageButton");
-    const auto picture = [&] { return find<kxEnvelope>("Env1").grab().toImage(); };
+    const auto picture = [&] { return find<kxEnvelope>("Env1")->grab().toImage(); };
     const QImage plain = picture();
     editor->highlightControl(52, 3);
     const QImage lit = picture();
@@ -93,7 +89,7 @@ TEST_F(PageTest, KeepsItsHighlightsAndPanels) {
 
 TEST_F(PageTest, DISABLED_TheMarkerTravelsAlongThePathThatWasDrawn) {
     open("EasyPageButton");
-    auto& field = find<MorphControl>("MorphField");
+    auto& field = *find<MorphControl>("MorphField");
     for (const QPoint place : {QPoint(40, 220), QPoint(60, 60), QPoint(220, 60)}) {
         QTest::mouseClick(&field, Qt::LeftButton, {}, place);
         QTest::mouseDClick(&field, Qt::LeftButton, {}, place);
@@ -121,7 +117,7 @@ TEST_F(PageTest, DISABLED_TheMarkerTravelsAlongThePathThatWasDrawn) {
 
 TEST_F(PageTest, OneGestureMarksTheSessionOnce) {
     open("EasyPageButton");
-    drag(find<MorphControl>("MorphField"), {100, 132}, {132, 132});
+    drag(*find<MorphControl>("MorphField"), {100, 132}, {132, 132});
     EXPECT_EQ(host.log.take(), "value -1 0, read 218, read 219");
     EXPECT_FLOAT_EQ(root->getParameter(MorphStateX), 0.5f);
     EXPECT_FLOAT_EQ(root->getParameter(MorphStateY), 0.5f);
@@ -129,11 +125,11 @@ TEST_F(PageTest, OneGestureMarksTheSessionOnce) {
 
 TEST_F(PageTest, CornersOfferWhatTheyCan) {
     open("EasyPageButton");
-    auto& button = find<QWidget>("StoreMorphStateB");
+    auto& button = *find<QWidget>("StoreMorphStateB");
     const auto entries = [&] {
         QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5});
         QApplication::sendEvent(&button, &event);
-        return editor->findChildren<kxContextMenu*>().last()->actions();
+        return QApplication::activePopupWidget()->actions();
     };
     EXPECT_FALSE(entries()[0]->isEnabled());
     entries()[1]->trigger();
@@ -143,4 +139,20 @@ TEST_F(PageTest, CornersOfferWhatTheyCan) {
     EXPECT_EQ(root->getParameter(MorphStateY), 1);
     entries()[2]->trigger();
     EXPECT_FALSE(entries()[2]->isEnabled());
+}
+
+TEST_F(PageTest, ControllersMayMoveTheMorphPosition) {
+    open("EasyPageButton");
+    const auto entries = [&] {
+        QTest::mousePress(find("MorphField"), Qt::RightButton, {}, {50, 50});
+        return QApplication::activePopupWidget()->actions();
+    };
+    ASSERT_EQ(entries().size(), 4);
+    entries()[0]->trigger();
+    EXPECT_EQ(root->getParameter(ModWheelToMorph), 1);
+    QStringList titles{entries()[0]->text()};
+    for (const QAction* entry : entries().mid(1)) titles += entry->text() + ": " + entry->menu()->actions()[0]->text();
+    EXPECT_EQ(
+        titles.join(", ").toStdString(),
+        "Unassign Path to Mod-Wheel, Morph X: Morph State X, Morph Y: Morph State Y, Morph Path: Morph State Path");
 }
