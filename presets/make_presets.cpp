@@ -12,7 +12,6 @@
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
 #include "editor/registerEditor.h"
-#include "framework/controls.h"
 #include "plugin/ZelkInitObject.h"
 #include "plugin/ZelkPlugin.h"
 #include "synth/ZelkDSP.h"
