@@ -93,12 +93,13 @@ bool N4Instance::setData(int key, const void* bytes, int length) {
     }
     const PatchReader list(patches_);
     bool taken = false;
-    if (key == PatchKey::FileReplaced && length == sizeof(FileChange)) {
+    if (key == PatchKey::FileReplaced || key == PatchKey::FileRemoved || key == PatchKey::GrooveChanged)
+        for (N4Patch* patch : list->patches) taken |= patch->setData(key, bytes, length);
+    // Parts that load the new file must not find the old one under its name; only what nobody replaced has moved.
+    if (!taken && key == PatchKey::FileReplaced && length == sizeof(FileChange)) {
         const auto* const change = static_cast<const FileChange*>(bytes);
         if (change->newPath && *change->newPath) taken = content_.rename(change->oldPath, change->newPath);
     }
-    if (key == PatchKey::FileReplaced || key == PatchKey::FileRemoved || key == PatchKey::GrooveChanged)
-        for (N4Patch* patch : list->patches) taken |= patch->setData(key, bytes, length);
     return taken;
 }
 

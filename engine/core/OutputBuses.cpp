@@ -16,7 +16,6 @@ void OutputBuses::connect(int hostChannel, bool connected, int mainChannels) {
 
 void OutputBuses::beginBlock(float* const* out, int mainChannels, int totalChannels, int offset) {
     if (dirty_) std::fill(unheard_.begin(), unheard_.end(), 0.0f);
-    dirty_ = false;
     Channels unheard;
     for (int i = 0; i < SurroundChannel::Count; ++i)
         unheard[i] = &unheard_[static_cast<std::size_t>(i) * maxBlockSize_];
@@ -25,6 +24,7 @@ void OutputBuses::beginBlock(float* const* out, int mainChannels, int totalChann
     buses_[0] = unheard;
     for (int i = 0; layout[i] != -1; ++i)
         if (layout[i] >= 0 && out[layout[i]]) buses_[0][i] = out[layout[i]] + offset;
+    dirty_ = buses_[0][0] == unheard[0] || buses_[0][1] == unheard[1];  // stereo sound goes there
     for (int bus = 1, host = mainChannels; bus < busCount; ++bus, host += 2) {
         present_[bus] = connected_[bus] && host + 1 < totalChannels && out[host] && out[host + 1];
         if (!present_[bus]) continue;

@@ -82,7 +82,9 @@ public:
             case Time: setTime(x); break;
             case Feedback: feedbackLeft_.target = feedbackRight_.target = 0.98f * (1 - (1 - x) * (1 - x)); break;
             case LowCut: lowCut_ = onePoleCoefficient(20 * std::pow(50.0f, x) / sampleRate_); break;
-            case HighCut: highCut_ = x > 0.99f ? 1 : onePoleCoefficient(1000 * std::pow(20.0f, x) / sampleRate_); break;
+            case HighCut:  // above 1 the filter would overshoot, and at the lowest rates never come to rest
+                highCut_ = x > 0.99f ? 1 : std::min(onePoleCoefficient(1000 * std::pow(20.0f, x) / sampleRate_), 1.0f);
+                break;
             case Mix:
                 wet_.target = x * x;
                 dry_.target = 1 - x * x;

@@ -89,6 +89,7 @@ constexpr Pattern patterns[][2] = {
 void StereoEarlyReflections::prepare(float sampleRate) {
     sampleRate_ = std::max(sampleRate, 32000.0f);
     for (Line& line : lines_) line.buffer.resize(std::bit_ceil(2 + static_cast<unsigned>(0.5f * sampleRate_)));
+    position_ = 0;
     fade_.prepare(sampleRate_);
 }
 

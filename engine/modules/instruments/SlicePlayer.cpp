@@ -162,6 +162,7 @@ bool SlicePlayer::load(const std::string& path) {
 void SlicePlayer::unload() {
     list_.publish(nullptr);
     file_ = {};
+    waitingText_.clear();
     view_.slices = nullptr;
     view_.count = 0;
     view_.regionStart = 0;
@@ -187,8 +188,7 @@ bool SlicePlayer::replaceFile(const FileChange& move, bool remove) {
         if (next.empty())
             unload();
         else if (load(next) && !waitingText_.empty())
-            setText(waitingText_);
-        if (list_.current() || next.empty()) waitingText_.clear();
+            setText(std::exchange(waitingText_, ""));
         return true;
     }
     const SliceList* list = list_.current();
@@ -232,8 +232,12 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
     switch (key) {
         case ContentInfo: file_.info = textFrom(bytes, length); return true;
         case Content:
-            if (const std::string path = textFrom(bytes, length); !path.empty()) return load(path);
-            unload();
+            if (const std::string path = textFrom(bytes, length); !path.empty()) {
+                if (!load(path)) return false;
+                waitingText_.clear();  // it belongs to a file that is no longer wanted
+            } else {
+                unload();
+            }
             return true;
         case SliceInfo: return setText(textFrom(bytes, length));
         case 38:

@@ -179,7 +179,9 @@ void Stretcher::tempoChanged(int flags, double) {
 
 void Stretcher::analyse(StretchContent& content, bool pitchToo) {
     content.beats = &content.sample->analysis<BeatAnalysis>();
-    if (pitchToo) content.pitch = &content.sample->analysis<PitchAnalysis>();
+    // Following the pitch through a very long file takes too long for browsing: it plays in grains of fixed size.
+    const bool isTooLong = isAudition && content.sample->frames > 600 * content.sample->rate;
+    if (pitchToo && !isTooLong) content.pitch = &content.sample->analysis<PitchAnalysis>();
 }
 
 bool Stretcher::load(const std::string& path) {
@@ -193,10 +195,8 @@ bool Stretcher::load(const std::string& path) {
     content->item = std::move(item);
     content->sample = &sample;
     content->rootNote = foldRootKey(sample.rootKey());
-    // Following the pitch through a very long file takes too long for browsing: it plays in grains of fixed size.
-    const bool isLong = sample.frames > 600 * sample.rate;
     if (!isAudition || settings_.mode != StretchSettings::Varispeed)
-        analyse(*content, settings_.mode < StretchSettings::Cyclic && !(isAudition && isLong));
+        analyse(*content, settings_.mode < StretchSettings::Cyclic);
     const float tempo = content->beats ? content->beats->tempo : sample.tempo > 0 ? sample.tempo : 120;
 
     view_ = {.contentFrames = sample.frames, .version = view_.version + 1};

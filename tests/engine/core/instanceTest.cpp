@@ -71,6 +71,15 @@ TEST(Instance, PartsReadTheHostsInput) {
     EXPECT_EQ(engine.out[0][2], 2);  // added to what was there
 }
 
+TEST(Instance, WhatAMonoHostDoesNotHearIsForgotten) {
+    TestEngine engine("<N4Part Type='Tone'/>", 1);
+    engine.midi(0x90, 60, 127);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_FLOAT_EQ(engine.render(), 1);
+        EXPECT_FLOAT_EQ(engine.instance->context().outputs->main()[1][0], 1);
+    }
+}
+
 TEST(Instance, OutputsThatLeadNowhereAreTheMainOnes) {
     TestEngine engine = makeEngine("<N4Part Type='Probe'/>", 4);
     engine.stream.setOutputChannelCount(2);  // and one auxiliary pair

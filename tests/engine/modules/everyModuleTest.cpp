@@ -135,19 +135,21 @@ TEST_P(EveryEffect, ThreadsMaySetParametersWhileItRenders) {
 }
 
 TEST_P(EveryEffect, KeepsItsValuesAtANewSampleRate) {
-    RunningModule module(GetParam()), fresh(GetParam(), 96000);
-    for (int i = 0; i < module->getParameterCount(true); ++i) {
-        module->setParameter(i, 0.3f);
-        fresh->setParameter(i, 0.3f);
+    for (const float before : {48000.0f, 192000.0f}) {
+        RunningModule module(GetParam(), before), fresh(GetParam(), 96000);
+        for (int i = 0; i < module->getParameterCount(true); ++i) {
+            module->setParameter(i, 0.3f);
+            fresh->setParameter(i, 0.3f);
+        }
+        module.process(noise(4800));
+        module.stream.setSampleRate(96000);
+        module->prepare(&module.stream);
+        fresh->prepare(&fresh.stream);
+        const StereoSignal a = module.process(noise(9600)), b = fresh.process(noise(9600));
+        float difference = 0;
+        for (std::size_t i = 0; i < a[0].size(); ++i) difference = std::max(difference, std::abs(a[0][i] - b[0][i]));
+        EXPECT_LT(difference, 1e-3f) << "from " << before;
     }
-    module.process(noise(4800));
-    module.stream.setSampleRate(96000);
-    module->prepare(&module.stream);
-    fresh->prepare(&fresh.stream);
-    const StereoSignal a = module.process(noise(9600)), b = fresh.process(noise(9600));
-    float difference = 0;
-    for (std::size_t i = 0; i < a[0].size(); ++i) difference = std::max(difference, std::abs(a[0][i] - b[0][i]));
-    EXPECT_LT(difference, 1e-3f);
 }
 
 }  // namespace

@@ -167,6 +167,12 @@ TEST(Stretcher, RemembersMissingFilesAndPutsOthersInTheirPlace) {
     player.note(60, 100);
     EXPECT_GT(peakOf(player.render(2 * rate)[0]), 0.01f);
     EXPECT_GE(dynamic_cast<Stretcher&>(*player.module).playPosition(), 0) << "it loops";
+
+    const std::string other = makeTone(700, 0.5);
+    const FileChange change{found.c_str(), other.c_str()};
+    EXPECT_TRUE(player.instance->setData(PatchKey::FileReplaced, &change, sizeof change));
+    const auto* const info = static_cast<const char*>(player.module->getData(Stretcher::ContentInfo, length));
+    EXPECT_TRUE(std::string(info).find("(22050 frames)") != std::string::npos) << info;
 }
 
 TEST(SlicePlayer, PlaysEachSliceOnItsKey) {
@@ -236,6 +242,35 @@ TEST(SlicePlayer, KeepsItsSlicesAsText) {
         EXPECT_LT(peakOf(player.render(20000)[0]), 10);
         player.note(SlicePlayer::PreviewAll, 0);
     }
+}
+
+TEST(SlicePlayer, KeepsTheSlicesOfAMissingFileUntilItIsFound) {
+    const std::string loop = makeLoop(), slices = "v30 2 slices 4000000 uBeats: uBeat\r\n";
+    Player player("SlicePlayer");
+    const auto text = [&] {
+        int length = 0;
+        const void* data = player.module->getData(SlicePlayer::SliceInfo, length);
+        return data ? std::string(static_cast<const char*>(data)) : "";
+    };
+    const auto replace = [&](const char* path) {
+        const FileChange change{"gone.wav", path};
+        return player.module->setData(PatchKey::FileReplaced, &change, sizeof change);
+    };
+    const auto miss = [&] {
+        EXPECT_FALSE(player.load(SlicePlayer::Content, "gone.wav"));
+        EXPECT_TRUE(player.load(SlicePlayer::SliceInfo, slices));
+    };
+    miss();
+    EXPECT_TRUE(replace("gone too.wav"));
+    EXPECT_EQ(text(), slices);
+    EXPECT_TRUE(replace(loop.c_str()));
+    EXPECT_TRUE(text().starts_with("v30 2 slices 4000000 uBeats: uBeat cue")) << text();
+
+    miss();
+    EXPECT_TRUE(replace("gone too.wav"));
+    EXPECT_EQ(text(), slices) << "another file is loaded meanwhile";
+    EXPECT_TRUE(player.load(SlicePlayer::Content, loop));  // the user takes another one
+    EXPECT_TRUE(text().starts_with("v30 4 slices")) << text();
 }
 
 TEST(SlicePlayer, PlaysAllSlicesInTimeWithTheSong) {

@@ -136,6 +136,14 @@ TEST(OstralDelay, HalvesNoteLengthsThatExceedTheLine) {
     EXPECT_EQ(right[0].first, 288000);
 }
 
+TEST(OstralDelay, KeepsItsRepeatsAliveNearHalfTheSampleRate) {
+    RunningModule delay("OstralDelay", 22050);
+    delay.set("HighCut", 0.97f);
+    delay.set("Mix", 1);
+    const StereoSignal out = delay.process(noise(22050));
+    for (const float sample : out[0]) ASSERT_LT(std::abs(sample), 10);
+}
+
 TEST(OstralDelay, ForgetsItsLineWhenTold) {
     RunningModule delay("OstralDelay");
     delay.set("Mix", 1);
