@@ -2,6 +2,7 @@
 #include <QtCore/QFile>
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QLineEdit>
+#include <map>
 #include <set>
 #include <string>
 
