@@ -138,15 +138,17 @@ void InstanceAssignments::append(int controller, zovPlugin::IDSPInterface* node,
 }
 
 void InstanceAssignments::learn(zovPlugin::IDSPInterface* node, int parameter) {
-    auto learn = std::make_unique<Learn>();
-    learn->assignment = newAssignment(node, parameter);
-    learn_.publish(std::move(learn));
+    beginLearning(node, parameter, false);
 }
 
 void InstanceAssignments::learnKey(zovPlugin::IDSPInterface* node, int parameter) {
+    beginLearning(node, parameter, true);
+}
+
+void InstanceAssignments::beginLearning(zovPlugin::IDSPInterface* node, int parameter, bool fromKey) {
     auto learn = std::make_unique<Learn>();
     learn->assignment = newAssignment(node, parameter);
-    learn->fromKey = true;
+    learn->fromKey = fromKey;
     learn_.publish(std::move(learn));
 }
 

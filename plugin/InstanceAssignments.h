@@ -78,6 +78,7 @@ private:
     };
 
     CFenwrightAssignment newAssignment(zovPlugin::IDSPInterface* node, int parameter) const;
+    void beginLearning(zovPlugin::IDSPInterface* node, int parameter, bool fromKey);
     bool handleControlChange(const MidiEvent& event);
     bool handleKeyLearn(const MidiEvent& event);
     void applyAssignment(const CFenwrightAssignment& assignment, float share);

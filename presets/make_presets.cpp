@@ -1,16 +1,17 @@
-// Makes the preset files that come with the product: sets up a real instance for each sound and saves it.
+// Makes the files that come with the product, presets and morph paths: sets up a real instance for each and saves it.
 //
 //     make_presets presets.txt
 //
 // writes into the product's own folder, which the environment variable ZELK_ROOT can move.
 #include <QtCore/QDir>
+#include <cmath>
 #include <fstream>
 #include <iostream>
+#include <numbers>
 
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
 #include "editor/registerEditor.h"
-#include "framework/controls.h"
 #include "plugin/ZelkInitObject.h"
 #include "plugin/ZelkPlugin.h"
 #include "synth/ZelkDSP.h"
@@ -22,12 +23,37 @@ namespace {
 
 QString fileToSave;
 
-class Preset {
+class Author {
 public:
-    explicit Preset(std::string path) : path_(std::move(path)) {
+    Author() {
         plugin_.queryInterface(zov::InterfaceId::DspRoot);
         plugin_.idle();
     }
+
+protected:
+    kxDSP& root() { return *plugin_.router()->root(); }
+
+    template <typename T>
+    void send(int key, const T& value) {
+        if (!root().setData(key, &value, sizeof value)) throw std::runtime_error("item " + std::to_string(key));
+    }
+
+    // The path is relative to the folder of all presets.
+    void save(const std::string& path, void (ZelkController::*save)()) {
+        auto& controller = dynamic_cast<ZelkController&>(*plugin_.controller());
+        fileToSave = QDir::cleanPath(controller.presetBrowser().presetFolder() + QString::fromStdString(path));
+        QDir().mkpath(QFileInfo(fileToSave).path());
+        (controller.*save)();
+        if (!QFileInfo::exists(fileToSave)) throw std::runtime_error(path + " can't be written");
+    }
+
+private:
+    ZelkPlugin plugin_{nullptr};
+};
+
+class Preset : public Author {
+public:
+    explicit Preset(std::string path) : path_(std::move(path)) {}
 
     void read(const std::string& line) {
         if (line.starts_with("Assign "))
@@ -43,21 +69,10 @@ public:
     void save() {
         startCorner(cornerCount);
         for (const int corner : {0, 1, 2, 3, 0}) send(ZelkRootData::AppendPoint, cornerPlaces[corner]);
-        auto& controller = dynamic_cast<ZelkController&>(*plugin_.controller());
-        fileToSave = controller.presetBrowser().presetFolder() + QString::fromStdString(path_);
-        QDir().mkpath(QFileInfo(fileToSave).path());
-        controller.savePatch();
-        if (!QFileInfo::exists(fileToSave + ".tfx")) throw std::runtime_error("can't be written");
+        Author::save(path_ + ".tfx", &ZelkController::savePatch);
     }
 
 private:
-    kxDSP& root() { return *plugin_.router()->root(); }
-
-    template <typename T>
-    void send(int key, const T& value) {
-        if (!root().setData(key, &value, sizeof value)) throw std::runtime_error("item " + std::to_string(key));
-    }
-
     // A control of the slot that was filled last, by its label or the end of its key; or any parameter by its key.
     int parameterOf(const std::string& name) {
         for (int i = 0; slot_ >= 0 && i < 5; ++i)
@@ -97,11 +112,30 @@ private:
     }
 
     const std::string path_;
-    ZelkPlugin plugin_{nullptr};
     int slot_ = -1;
     std::int32_t corner_ = 0;
     std::array<float, morphValueCount> designed_{};
 };
+
+// A closed way through the morph field.
+class MorphPath : public Author {
+public:
+    MorphPath(const std::string& name, int points, MorphPoint (*place)(double part)) {
+        for (int i = 0; i < points; ++i) send(ZelkRootData::AppendPoint, place(i / (points - 1.0)));
+        save("../Morph/" + name + ".mrph", &ZelkController::saveMorphPoints);
+    }
+};
+
+float wave(double turns) {
+    return static_cast<float>(0.5 + 0.5 * std::sin(2 * std::numbers::pi * turns));
+}
+
+void makeMorphPaths() {
+    MorphPath("Line", 3, [](double part) { return part == 0.5 ? MorphPoint{1, 1} : MorphPoint{0, 0}; });
+    MorphPath("Square", 5, [](double part) { return cornerPlaces[static_cast<int>(4 * part) % 4]; });
+    MorphPath("Circle", 13, [](double part) { return MorphPoint{wave(part - 0.25), wave(part)}; });
+    MorphPath("Figure Eight", 16, [](double part) { return MorphPoint{wave(part), wave(2 * part)}; });
+}
 
 // Lines that aren't indented name presets.
 void makePresets(const char* table) {
@@ -137,6 +171,7 @@ int main(int count, char** arguments) try {
     Prompts::chooseName = [](QWidget*, const QString&, const QString&, const QString&) { return fileToSave; };
     Prompts::mayOverwrite = [](QWidget*) { return true; };
     makePresets(arguments[1]);
+    makeMorphPaths();
     return 0;
 } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';

@@ -92,8 +92,9 @@ void Displays::draw(const SpectrumShot& shot, int waveSlot) {
     }
     for (int c = 1; c < mainWidth; ++c) levels[c] = std::max(levels[c], levels[c - 1] * slope);
     for (int c = mainWidth - 1; c > 0; --c) levels[c - 1] = std::max(levels[c - 1], levels[c] * slope);
+    const float tone = 1 - shot.noise;
     for (int c = 0; c < mainWidth; ++c)
-        main[c] = {heightOf(levels[c], mainRange, mainHeight), heightOf(levels[c] * shot.noise, mainRange, mainHeight)};
+        main[c] = {heightOf(levels[c], mainRange, mainHeight), heightOf(levels[c] * tone, mainRange, mainHeight)};
 }
 
 void Displays::drawWave(int file, const WaveSpectrum* wave) {

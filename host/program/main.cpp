@@ -134,7 +134,7 @@ void run(const Options& options) {
     if (!rendersFile || takesPicture || options.has("view")) view.emplace(instance);
     if (rendersFile) renderFile(instance, song, options);
     if (takesPicture) {
-        for (int i = 0; i < 20; ++i) {
+        for (int i = 0; i < 70; ++i) {  // the header greets for three seconds
             module.handleEvents(50);
             view->idle();
         }

@@ -3,6 +3,7 @@
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QLineEdit>
 #include <set>
+#include <string>
 
 #include "editor/ModuleUI.h"
 #include "editor/NotificationFactory.h"
@@ -170,7 +171,7 @@ TEST_F(SpectrumDisplayTest, DrawsWavesWithTheirMarkers) {
 TEST_F(LiveDataTest, PanelsShowTheirModuleWhateverTheyShowedBefore) {
     press("MainPageButton");
     for (const int slot : {0, 7}) {
-        std::map<const char*, std::set<QString>> first;
+        std::map<std::string, std::set<QString>> first;
         for (const ModuleKind* kind : moduleKinds()) {
             setModule(slot, kind->name);
             first[kind->name] = visibleControls(slot);

@@ -88,6 +88,11 @@ public:
         wait();
     }
     void click(const QString& name) { click(find(name)); }
+    static void rightClick(QWidget* widget) {
+        const QPoint place = widget->rect().center();
+        QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget->mapToGlobal(place));
+        QCoreApplication::sendEvent(widget, &event);
+    }
     static void move(QWidget* widget, QPoint place) {
         QMouseEvent event(QEvent::MouseMove, place, Qt::NoButton, Qt::LeftButton, {});  // QTest's holds no button
         QCoreApplication::sendEvent(widget, &event);

@@ -209,7 +209,7 @@ TEST_F(Story, Preset) {
     EXPECT_EQ(user.takeAsked(), "overwrite");
 }
 
-TEST_F(Story, DISABLED_MidiLearn) {
+TEST_F(Story, MidiLearn) {
     std::vector<Chunk> session;
     const auto reverb = [](Desk& desk) {
         const auto host = desk.instance.parameters().GetParameter("ReverbMix")->GetNormalizedValue();
@@ -217,8 +217,7 @@ TEST_F(Story, DISABLED_MidiLearn) {
         return host;
     };
     const auto openMenu = [](Desk& desk) {
-        QWidget* knob = desk.find("Easy15");
-        QTest::mouseClick(knob, Qt::RightButton, {}, knob->rect().center());
+        Desk::rightClick(desk.find("Easy15"));
         return Desk::menu();
     };
     {
