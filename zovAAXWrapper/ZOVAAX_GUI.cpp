@@ -6,6 +6,10 @@ ZOVAAX_Parameters* ZOVAAX_GUI::parameters() const {
     return dynamic_cast<ZOVAAX_Parameters*>(parameters_);
 }
 
+ZOVAAX_GUI::~ZOVAAX_GUI() {
+    if (attached_) DeleteViewContainer();
+}
+
 aax::Result ZOVAAX_GUI::GetViewSize(aax::Point& size) {
     const ZOVAAX_Parameters* instance = parameters();
     zovPlugin::IRTASGUIInterface* editor = instance ? instance->openEditor() : nullptr;
@@ -40,7 +44,9 @@ aax::Result ZOVAAX_GUI::SetControlHighlightInfo(const std::string& id, bool on, 
 }
 
 void ZOVAAX_GUI::CreateViewContents() {
-    if (ZOVAAX_Parameters* instance = parameters()) instance->attachView(this);
+    ZOVAAX_Parameters* instance = parameters();
+    if (instance) instance->attachView(this);
+    attached_ = instance;
 }
 
 void ZOVAAX_GUI::CreateViewContainer() {
@@ -52,6 +58,7 @@ void ZOVAAX_GUI::CreateViewContainer() {
 
 void ZOVAAX_GUI::DeleteViewContainer() {
     if (ZOVAAX_Parameters* instance = parameters()) instance->closeView();
+    attached_ = false;
 }
 
 int AAXModifierGetter::getModifiers() {

@@ -8,6 +8,8 @@ class ZOVAAX_Parameters;
 
 class ZOVAAX_GUI final : public aax::AAX_CEffectGUI {
 public:
+    ~ZOVAAX_GUI() override;  // also for a host that forgets DeleteViewContainer()
+
     aax::Result GetViewSize(aax::Point& size) override;
     aax::Result TimerWakeup() override;
     aax::Result ParameterUpdated(const std::string& id) override;
@@ -18,6 +20,7 @@ public:
 
 private:
     ZOVAAX_Parameters* parameters() const;
+    bool attached_ = false;  // the instance knows this view
 };
 
 class AAXModifierGetter final : public ModifierGetter {

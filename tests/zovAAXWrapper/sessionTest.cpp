@@ -258,6 +258,14 @@ TEST_F(View, EditorStateSurvivesUnseen) {
     EXPECT_EQ(host.chunk("ZvUI"), bytes("second"));
 }
 
+TEST_F(View, MayEndWithoutBeingClosed) {
+    Host host;
+    host.openView();
+    world.log.clear();
+    host.view.reset();
+    EXPECT_EQ(world.takeLog(), "detach");
+}
+
 TEST_F(View, MayOutliveTheInstance) {
     Host host;
     aax::AAX_CEffectGUI* view = host.openView();
