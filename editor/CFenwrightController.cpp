@@ -146,8 +146,10 @@ void CFenwrightController::loadItem(int, QString path, int) {
     const auto preset = zovTfxReader(fourCharCode("Zelk")).read(path);
     if (!preset || !preset->complete) return;
     for (const auto& [id, bytes] : preset->chunks)
-        if (id == fourCharCode("Kxlm") || id == fourCharCode("mlxK"))
-            plugin_.setChunk(fourCharCode("chnk"), bytes.data(), static_cast<int>(bytes.size()));
+        if ((id == fourCharCode("Kxlm") || id == fourCharCode("mlxK")) &&
+            (!plugin_.setChunk(fourCharCode("chnk"), bytes.data(), static_cast<int>(bytes.size())) ||
+             plugin_.isIncompatibleSettings()))
+            return;
     Router& router = *plugin_.router();
     for (std::size_t i = 0; i < preset->controls.size(); ++i)
         router.setParameter(static_cast<int>(i), preset->controls[i]);

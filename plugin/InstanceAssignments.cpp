@@ -28,23 +28,18 @@ InstanceAssignments::InstanceAssignments(Router& router, zovPlugin::IDSPParentIn
 
 bool InstanceAssignments::midiInFromPort(MidiEvent& event, int port, int flag) {
     const int type = event.status & 0xF0;
-    if (type == MidiEvent::ProgramChange || (flag && (type == MidiEvent::Controller || type == MidiEvent::NoteOn)))
-        return midiIn(event);
-    return router_.midiInFromPort(event, port, flag);
+    if (type == MidiEvent::ProgramChange || (flag && type == MidiEvent::Controller)) return midiIn(event);
+    return (flag && handleKeyLearn(event)) || router_.midiInFromPort(event, port, flag);
 }
 
 bool InstanceAssignments::midiIn(MidiEvent& event) {
-    switch (event.status & 0xF0) {
-        case MidiEvent::Controller:
-            if (handleControlChange(event)) return true;
-            break;
-        case MidiEvent::ProgramChange: pendingProgram_ = event.data1; return true;
-        case MidiEvent::NoteOn:
-            if (event.data2 > 0 && handleKeyLearn(event)) return true;
-            break;
-        default: break;
+    const int type = event.status & 0xF0;
+    if (type == MidiEvent::ProgramChange) {
+        pendingProgram_ = event.data1;
+        return true;
     }
-    return router_.midiIn(event);
+    return (type == MidiEvent::Controller && handleControlChange(event)) || handleKeyLearn(event) ||
+           router_.midiIn(event);
 }
 
 const void* InstanceAssignments::pendingData(int& length) {
@@ -73,6 +68,7 @@ bool InstanceAssignments::handleControlChange(const MidiEvent& event) {
 }
 
 bool InstanceAssignments::handleKeyLearn(const MidiEvent& event) {
+    if ((event.status & 0xF0) != MidiEvent::NoteOn || event.data2 == 0) return false;
     const RtPublished<Learn>::Reader learn(learn_);
     int source = -1;
     if (!learn || !learn->fromKey || !learn->source.compare_exchange_strong(source, event.data1)) return false;

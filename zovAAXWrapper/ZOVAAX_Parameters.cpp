@@ -19,7 +19,7 @@ constexpr int idleInterval = 50;  // ms
 
 // What all instances share; user-interface thread.
 struct {
-    std::unique_ptr<zovPlugin::CInitObject> initObject;
+    zovPlugin::CInitObject* initObject = nullptr;  // stays when the process ends with instances: Qt is half gone then
     int instanceCount = 0;
     std::map<std::uintptr_t, ZOVAAX_Parameters*> byTimer;
 } shared;
@@ -51,7 +51,7 @@ ZOVAAX_Parameters::~ZOVAAX_Parameters() {
         view->Attach(nullptr, view->GetViewContainer());
     }
     plugin_.reset();
-    if (--shared.instanceCount == 0) shared.initObject.reset();
+    if (--shared.instanceCount == 0) delete std::exchange(shared.initObject, nullptr);
 }
 
 aax::Result ZOVAAX_Parameters::EffectInit() {
@@ -91,7 +91,7 @@ void ZOVAAX_Parameters::createPlugin() {
     controller_->GetOutputStemFormat(stem);
     if (!isKnown(stem)) throw std::runtime_error("the host's channels are of an unknown kind");
     if (!shared.initObject)
-        shared.initObject.reset(zovPlugin::InitObjectFactory::instance().create(zovPlugin::initObjectName));
+        shared.initObject = zovPlugin::InitObjectFactory::instance().create(zovPlugin::initObjectName);
     const PluginDescription& product = *require(description(), "description of the plug-in");
     plugin_.reset(zovPlugin::PluginFactory::instance().create(zovPlugin::pluginInstanceName, this));
     require(plugin_.get(), "plug-in object");

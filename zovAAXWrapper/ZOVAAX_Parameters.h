@@ -60,17 +60,19 @@ public:
     zovPlugin::IRTASGUIInterface* openEditor() const { return viewOpen_ ? editor_ : nullptr; }
     bool forwardsHostChanges() const;
     int parameterIndexOfId(const std::string& id) const;  // -1 for none
-    std::optional<float> hostValue(int index) const;      // as the plug-in sees it
+    // As the plug-in sees it; nothing while it is the plug-in's own edit, which may have moved on since.
+    std::optional<float> hostValue(int index) const;
 
     // For the display of parameters
     float pluginValue(int index) const;
 
 private:
     struct Published {
-        aax::Parameter* host = nullptr;     // null: not published
-        float scale = 1;                    // plug-in value for the host's 1
-        Relaxed<float> lastHostValue = -1;  // which a stored session is compared with; below 0: not known
-        Relaxed<float> ownEdit = -1;        // on its way to the host and back
+        aax::Parameter* host = nullptr;        // null: not published
+        float scale = 1;                       // plug-in value for the host's 1
+        Relaxed<float> lastHostValue = -1;     // which a stored session is compared with; below 0: not known
+        Relaxed<float> ownEdit = -1;           // the plug-in's last, until the host sets another value
+        Relaxed<bool> ownEditReturns = false;  // as a packet
     };
 
     // parameters.cpp

@@ -174,6 +174,7 @@ void ZOVAAX_Parameters::applyControls(const std::vector<char>& chunk) {
         Published& parameter = published_[i];
         if (!parameter.host || !std::isfinite(values[i])) continue;
         if (const auto value = pluginToHostValue(parameter, std::clamp(values[i], 0.0f, 1.0f))) {
+            parameter.ownEdit = -1;  // the state has replaced it
             SetParameterNormalizedValue(parameter.host->id, *value);
             parameter.lastHostValue = static_cast<float>(*value);
         }

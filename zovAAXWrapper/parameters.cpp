@@ -94,9 +94,12 @@ void ZOVAAX_Parameters::onParameterPacket(int port) {
     const auto value = hostToPluginValue(parameter, parameter.host->GetNormalizedValue());
     if (!value) return;
     // The plug-in has its own edits already, and perhaps a newer value by now.
-    const bool own = parameter.ownEdit == *value;
-    parameter.ownEdit = -1;
-    if (!own) root_->setParameter(port, *value);
+    const bool own = parameter.ownEditReturns && parameter.ownEdit == *value;
+    parameter.ownEditReturns = false;
+    if (!own) {
+        parameter.ownEdit = -1;
+        root_->setParameter(port, *value);
+    }
     if (settleCountdown_ == 0) parameter.lastHostValue = *value;
 }
 
@@ -129,7 +132,8 @@ float ZOVAAX_Parameters::pluginValue(int index) const {
 std::optional<float> ZOVAAX_Parameters::hostValue(int index) const {
     const Published* parameter = published(index);
     if (!parameter) return {};
-    return hostToPluginValue(*parameter, parameter->host->GetNormalizedValue());
+    const auto value = hostToPluginValue(*parameter, parameter->host->GetNormalizedValue());
+    return value == parameter->ownEdit ? std::nullopt : value;
 }
 
 bool ZOVAAX_Parameters::forwardsHostChanges() const {
@@ -158,6 +162,7 @@ void ZOVAAX_Parameters::sendToHost(int index, float value) {
     const auto hostValue = pluginToHostValue(parameter, value);
     if (!hostValue) return;
     parameter.ownEdit = value;
+    parameter.ownEditReturns = true;
     SetParameterNormalizedValue(parameter.host->id, *hostValue);
 }
 

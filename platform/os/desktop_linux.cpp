@@ -124,8 +124,11 @@ void pumpEvents(int milliseconds) {
 
 std::string qtPlatformName() {
     if (const char* name = std::getenv("QT_QPA_PLATFORM"); name && *name) return name;
-    const char* display = std::getenv("DISPLAY");
-    return display && *display ? "xcb" : "offscreen";
+    // Qt ends the process when it can't reach the display.
+    Display* display = XOpenDisplay(nullptr);
+    if (!display) return "offscreen";
+    XCloseDisplay(display);
+    return "xcb";
 }
 
 }  // namespace Os

@@ -77,6 +77,10 @@ public:
         if (whenPrepared) whenPrepared();
         return true;
     }
+    bool midiInFromPort(MidiEvent& event, int port, int) override {
+        if (port > 0) log.write("port %d", port);
+        return midiIn(event);
+    }
     bool midiIn(MidiEvent& event) override {
         if (!quiet) log.write("midi %02x %d %d", event.status, event.data1, event.data2);
         return true;

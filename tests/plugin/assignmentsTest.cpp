@@ -11,9 +11,9 @@
 namespace {
 
 struct Assignments : testing::Test {
-    void send(int status, int data1, int data2) {
+    void send(int status, int data1, int data2, int port = 0) {
         MidiEvent event = midiMessage(status, data1, data2);
-        table.midiInFromPort(event, 0, true);
+        table.midiInFromPort(event, port, true);
     }
     void control(int controller, int value) { send(0xB0, controller, value); }
     void tick(int count = 1) {
@@ -50,6 +50,9 @@ TEST_F(Assignments, MoveParametersThroughTheHost) {
     control(21, 7);
     send(0x90, 60, 100);
     EXPECT_EQ(root.log.take(), "midi b0 1 5, midi b0 11 6, midi b0 21 7, midi 90 60 100");
+    send(0x90, 60, 100, 2);
+    send(0x80, 60, 0, 2);
+    EXPECT_EQ(root.log.take(), "port 2, midi 90 60 100, port 2, midi 80 60 0");
 }
 
 TEST_F(Assignments, AreLearnedFromTheNextUsableController) {

@@ -337,4 +337,14 @@ TEST_F(Story, FactoryPresets) {
     EXPECT_EQ(names.size(), 12u);
 }
 
+// As some hosts do when the user quits.
+TEST_F(Story, ProcessEndsWithAnInstanceAlive) {
+    EXPECT_EXIT(
+        {
+            new Desk;
+            std::exit(0);
+        },
+        testing::ExitedWithCode(0), "");
+}
+
 }  // namespace

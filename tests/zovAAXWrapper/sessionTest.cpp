@@ -91,10 +91,29 @@ TEST_F(Parameters, ChangesByOtherThreadsReachTheHostWithTheIdleTick) {
     Plugin::last->root.values[0] = 0.75f;  // and has moved on since
     Os::fireTimers(1);
     EXPECT_EQ(world.takeLog(), "idle, edit Volume 0.75, update _Zov_Private_Parameter_ 0");
-    // A value that comes back late doesn't undo the next one.
+    // A value that comes back late, on either road, doesn't undo the next one.
     Plugin::last->root.values[0] = 1;
+    aax::AAX_CEffectGUI* view = host.openView();
+    world.log.clear();
+    EXPECT_EQ(view->ParameterUpdated("Volume"), 0);
     host.parameters->DispatchPackets();
-    EXPECT_EQ(Plugin::last->root.values[0], 1);
+    EXPECT_EQ(view->ParameterUpdated("Volume"), 0);
+    EXPECT_EQ(world.takeLog(), "");
+
+    host.parameters->GetParameter("Volume")->SetNormalizedValue(0.75);  // now by the host itself
+    host.parameters->DispatchPackets();
+    EXPECT_EQ(view->ParameterUpdated("Volume"), 0);
+    EXPECT_EQ(world.takeLog(), "set 0 0.75, show 0 0.75");
+}
+
+TEST_F(Parameters, OfASessionWinOverAnEditOfTheSameValue) {
+    Host host;
+    automation().setValue(0, 0.5f);
+    Plugin::last->root.values[0] = 0;  // as the state has it
+    host.restore("elck", encodeControls(std::vector<float>{0.5f}));
+    host.restore("Kxlm", bytes("state"));
+    host.parameters->DispatchPackets();
+    EXPECT_EQ(Plugin::last->root.values[0], 0.5f);
 }
 
 TEST_F(Session, ListsItsChunks) {

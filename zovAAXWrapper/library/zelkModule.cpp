@@ -6,12 +6,12 @@
 
 namespace {
 
-// The host's first call.
-aax::Result describe(aax::Collection& collection) {
+// While the library is loaded, before any call of the host.
+[[maybe_unused]] const bool registered = [] {
     registerPlugin();
     registerEditor();
-    return describeEffects(collection);
-}
+    return true;
+}();
 
 void fireTimers(int times) {
     Os::setTimersByHand(true);
@@ -20,4 +20,5 @@ void fireTimers(int times) {
 
 }  // namespace
 
-extern "C" __attribute__((visibility("default"))) const aax::Module zelkModule{&describe, &Os::pumpEvents, &fireTimers};
+extern "C" __attribute__((visibility("default")))
+const aax::Module zelkModule{&describeEffects, &Os::pumpEvents, &fireTimers};

@@ -51,6 +51,15 @@ TEST(Timer, RunsByItselfOrByHand) {
     }
 }
 
+// With a display that isn't there Qt would end the process.
+TEST(PlatformName, NeedsADisplayThatAnswers) {
+    unsetenv("QT_QPA_PLATFORM");
+    setenv("DISPLAY", ":12345", 1);
+    EXPECT_EQ(Os::qtPlatformName(), "offscreen");
+    setenv("QT_QPA_PLATFORM", "minimal", 1);
+    EXPECT_EQ(Os::qtPlatformName(), "minimal");
+}
+
 TEST(BringHostToFront, RaisesTheWindowAroundTheEditor) {
     Display* display = XOpenDisplay(nullptr);
     if (!display) GTEST_SKIP() << "needs a display";
