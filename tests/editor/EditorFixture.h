@@ -55,7 +55,7 @@ struct EditorTest : testing::Test {
         std::vector<float> left(441), right(441);
         float* const channels[] = {left.data(), right.data()};
         for (int i = 0; i < blocks; ++i) {
-            int flags = 0;
+            int flags = zovPlugin::ProcessFlags::ClearOutputs;
             root->process(channels, channels, 441, flags, 0);
             if (i % 5 == 0) tick();
         }
