@@ -3,6 +3,7 @@
 #include <QtCore/QTimer>
 #include <QtGui/QCursor>
 #include <QtGui/QPainter>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QToolTip>
 
 #include "editor/BlurThread.h"
@@ -17,6 +18,14 @@ namespace {
 constexpr char productVersion[] = "Zelk V2.2.0.15ceeea";
 constexpr int presetNameKey = 3188;
 constexpr char missingContentPage[] = "MissingContentPage";
+
+// Skinned controls are opaque: where one reaches into a caption, it would cut the letters.
+void showCaptions(const Page& page) {
+    for (QLabel* caption : page.findChildren<QLabel*>()) {
+        caption->setAttribute(Qt::WA_TransparentForMouseEvents);
+        caption->raise();
+    }
+}
 
 }  // namespace
 
@@ -53,6 +62,7 @@ Page* CFenwrightController::showPage(const QString& typeName) {
         QImage covered;
         if (page_ && !typeName.isEmpty()) {
             covered = QImage(pageContainer->size(), QImage::Format_ARGB32_Premultiplied);
+            covered.fill(Qt::black);
             pageContainer->render(&covered);
         }
         closePage();
@@ -65,7 +75,10 @@ Page* CFenwrightController::showPage(const QString& typeName) {
             blur->start();
         }
         if (auto* switching = dynamic_cast<SetControllerInterface*>(page_.data())) switching->setController(*this);
-        if (page_) page_->show();
+        if (page_) {
+            showCaptions(*page_);
+            page_->show();
+        }
     }
     pageName_ = typeName;
     if (page_ && !pageStates_[pageName_].isEmpty()) {

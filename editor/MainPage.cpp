@@ -137,11 +137,10 @@ void MainPage::connectEnvelope(const Envelope& envelope) {
 }
 
 // The router keeps what is highlighted for the next time the page opens.
-bool MainPage::highlightControl(int index, int colour) {
+void MainPage::highlightControl(int index, int colour) {
     for (const Envelope& envelope : envelopes_)
         if (const int handle = index - envelope.first; handle >= 0 && handle < envelope.shown->segments())
             envelope.shown->setAutomationState(handle, colour < 0 ? -1 : colour + 1);
-    return false;
 }
 
 int MainPage::controlIndexAt(QPoint place) {

@@ -17,7 +17,7 @@ public:
 
     void enter(ZelkGUI& window) override;
     void setRootDSP(zovPlugin::IDSPInterface* dsp) override;
-    bool highlightControl(int index, int colour) override;
+    void highlightControl(int index, int colour) override;
     int controlIndexAt(QPoint place) override;
 
 private:

@@ -29,10 +29,9 @@ public:
     virtual void enter(ZelkGUI&) {}
     virtual int windowHeight(int /*current*/) const { return fullHeight; }
 
-    // For a control that stands for several of the host's parameters, such as an envelope. False and -1: ask the
-    // Dispatcher.
-    virtual bool highlightControl(int /*index*/, int /*colour*/) { return false; }
-    virtual int controlIndexAt(QPoint) { return -1; }  // in the page's own coordinates
+    // For controls that stand for several of the host's parameters, such as envelopes. The Dispatcher knows the others.
+    virtual void highlightControl(int /*index*/, int /*colour*/) {}
+    virtual int controlIndexAt(QPoint) { return -1; }  // in the page's own coordinates; -1 for none
 };
 
 class PageWithRootDSP : public Page {

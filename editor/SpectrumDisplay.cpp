@@ -51,8 +51,11 @@ void SpectrumDisplay::renderLayers(QPainter& painter) {
 }
 
 void SpectrumDisplay::fade() {
-    for (uchar& part : std::span(image_.bits(), static_cast<std::size_t>(image_.sizeInBytes())))
-        part = static_cast<uchar>(part * 7 / 8);
+    constexpr QRgb everySecond = 0x00ff00ff;  // two of a pixel's four parts at a time
+    const auto faded = [](QRgb parts) { return (parts & everySecond) * 7 / 8 & everySecond; };
+    for (QRgb& pixel : std::span(reinterpret_cast<QRgb*>(image_.bits()),
+                                 static_cast<std::size_t>(image_.sizeInBytes()) / sizeof(QRgb)))
+        pixel = faded(pixel) | faded(pixel >> 8) << 8;
 }
 
 // Neighbouring columns have colours of their own.

@@ -108,8 +108,8 @@ void ZelkGUI::showInfo(QString name) {
 }
 
 void ZelkGUI::highlightControl(int index, int colour) {
-    Page* page = controller().page();
-    if (!page || !page->highlightControl(index, colour)) CFenwrightGUI::highlightControl(index, colour);
+    CFenwrightGUI::highlightControl(index, colour);
+    if (Page* page = controller().page()) page->highlightControl(index, colour);
 }
 
 int ZelkGUI::getControlIndexFromPoint(int x, int y) {

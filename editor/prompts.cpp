@@ -2,14 +2,25 @@
 
 #include <QtCore/QFileInfo>
 #include <QtCore/QPointer>
+#include <QtGui/QWindow>
 #include <QtWidgets/QFileDialog>
 #include <QtWidgets/QMessageBox>
 
 namespace {
 
+// Keeps a dialog above the host's window: the editor inside that is no window that could do so.
+void stayAboveHost(QDialog& dialog) {
+    const QWidget* parent = dialog.parentWidget();
+    const QWindow* editor = parent ? parent->window()->windowHandle() : nullptr;
+    if (!editor || !editor->parent()) return;
+    dialog.winId();  // makes the native window
+    dialog.windowHandle()->setTransientParent(editor->parent());
+}
+
 // On the heap, because the parent may delete it while it is open.
 QString run(QFileDialog* newDialog) {
     const QPointer<QFileDialog> dialog = newDialog;
+    stayAboveHost(*dialog);
     const bool accepted = dialog->exec() == QDialog::Accepted;
     if (!dialog) return {};
     const QString chosen = accepted ? dialog->selectedFiles().value(0) : QString();
@@ -45,6 +56,7 @@ bool askToOverwrite(QWidget* parent) {
                         "A file with such name already exists. Do you want to overwrite it?",
                         QMessageBox::Yes | QMessageBox::No, parent);
     box->setDefaultButton(QMessageBox::Yes);
+    stayAboveHost(*box);
     const bool yes = box->exec() == QMessageBox::Yes && box;
     delete box;
     return yes;
@@ -53,6 +65,7 @@ bool askToOverwrite(QWidget* parent) {
 void showWarning(QWidget* parent, const QString& title, const QString& text) {
     auto* box = new QMessageBox(QMessageBox::Warning, title, text, QMessageBox::Ok, parent);
     box->setAttribute(Qt::WA_DeleteOnClose);
+    stayAboveHost(*box);
     box->open();
 }
 

@@ -68,7 +68,6 @@ void drawStrips(std::span<DisplayColumn> columns, int height, const WaveSpectrum
 void Displays::draw(const SpectrumShot& shot, int waveSlot) {
     constexpr float slotRange = 60, mainRange = 80;  // dB
     constexpr Axis slotAxis = {1, 9, slotWidth};
-    const Axis mainAxis = {20 / shot.fundamental, 10, mainWidth};  // 20 Hz to 20 kHz
     for (int c = 0; c < slotWidth; ++c) {
         const ColumnPartials partials = partialsOf(c, slotAxis);
         const auto height = [&](const Levels& levels) {
@@ -82,10 +81,20 @@ void Displays::draw(const SpectrumShot& shot, int waveSlot) {
             before = after;
         }
     }
-    for (int c = 0; c < mainWidth; ++c) {
-        const float level = loudestOf(shot.sound, shot.count, partialsOf(c, mainAxis));
-        main[c] = {heightOf(level, mainRange, mainHeight), heightOf(level * shot.noise, mainRange, mainHeight)};
+
+    // A peak for each partial, from 20 Hz to 20 kHz.
+    constexpr float columnsPerOctave = mainWidth / 10.0f, slope = 0.8f;  // of the peaks, from column to column
+    std::array<float, mainWidth> levels{};
+    for (int i = 0; i < shot.count; ++i) {
+        const float frequency = shot.fundamental * static_cast<float>(i + 1);
+        const auto c = static_cast<int>(columnsPerOctave * std::log2(std::max(frequency, 1.0f) / 20));
+        if (c >= 0 && c < mainWidth) levels[c] = std::max(levels[c], shot.sound[i]);
     }
+    for (int c = 1; c < mainWidth; ++c) levels[c] = std::max(levels[c], levels[c - 1] * slope);
+    for (int c = mainWidth - 1; c > 0; --c) levels[c - 1] = std::max(levels[c - 1], levels[c] * slope);
+    const float tone = 1 - shot.noise;
+    for (int c = 0; c < mainWidth; ++c)
+        main[c] = {heightOf(levels[c], mainRange, mainHeight), heightOf(levels[c] * tone, mainRange, mainHeight)};
 }
 
 void Displays::drawWave(int file, const WaveSpectrum* wave) {

@@ -211,8 +211,10 @@ void Zelk::setParameter(int index, float value) {
     const int parameter = index + firstSynthParameter;
     kxDSP::setParameter(index, value);
     engine_.setParameter(parameter, value);
-    if (parameter >= Env1Attack && parameter <= Env4Slope2)
-        envelopeChanged_[std::min((parameter - Env1Attack) / 5, 3)] = true;
+    // Macros move envelopes too.
+    const bool isMacro = within(parameter, EasySpectralStyle, macroCount) || parameter >= MorphSpectralStyle;
+    for (int i = 0; i < 4; ++i)
+        if (isMacro || within(parameter, Env1Attack + 5 * i, i < 3 ? 5 : 4)) envelopeChanged_[i] = true;
     // The panel shows a modulation's depth only while it has a source.
     const int inSlots = parameter - Shaper1Main;
     if (within(inSlots, 0, slotCount * slotStride) && within(inSlots % slotStride, ModSrc1, 3))

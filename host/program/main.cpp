@@ -12,6 +12,7 @@
 #include "host/Session.h"
 #include "host/View.h"
 #include "host/WavFile.h"
+#include "host/presets.h"
 #include "host/render.h"
 
 namespace {
@@ -121,6 +122,7 @@ void run(const Options& options) {
     const std::vector<Chunk> session =
         options.has("load") ? readFile(options.text("load"), &parseSession) : std::vector<Chunk>();
 
+    installPresets(ZELK_PRESETS);
     const Module module(options.has("plugin") ? options.text("plugin") : ZELK_PLUGIN);
     const aax::InstrumentSetup* variant = module.variant(options.text("variant"));
     if (!variant) throw std::runtime_error("The plug-in has no variant \"" + options.text("variant") + "\".");
@@ -132,7 +134,7 @@ void run(const Options& options) {
     if (!rendersFile || takesPicture || options.has("view")) view.emplace(instance);
     if (rendersFile) renderFile(instance, song, options);
     if (takesPicture) {
-        for (int i = 0; i < 20; ++i) {
+        for (int i = 0; i < 70; ++i) {  // the header greets for three seconds
             module.handleEvents(50);
             view->idle();
         }

@@ -130,7 +130,8 @@ void info(Canvas& canvas) {
 }
 
 void lamp(Canvas& canvas) {
-    const QRectF frame = canvas.area.height() > 11 ? canvas.area.adjusted(1, 1, -1, -1) : canvas.area;
+    // The knobs of the morph page cover the lowest two rows of the large one.
+    const QRectF frame = canvas.area.height() > 11 ? canvas.area.adjusted(1, 0, -1, -2) : canvas.area;
     box(canvas, frame, darkKey);
     const QRectF glass = canvas.area.height() > 11 ? frame.adjusted(4, 4, -4, -4) : frame.adjusted(4, 3, -4, -3);
     QPainterPath light;

@@ -21,7 +21,8 @@ struct MorphField : testing::Test {
         Os::pressedModifiers = [] { return held; };
         held = {};
         registerResources();
-        const QImage marker(20, 20, QImage::Format_ARGB32_Premultiplied);
+        QImage marker(20, 20, QImage::Format_ARGB32_Premultiplied);
+        marker.fill(Qt::white);
         for (const char* name : {"t/dot0000.png", "t/dot0001.png", "t/dot0002.png"})
             kxPixmapCache::instance()[name] = marker;
         field = std::make_unique<MorphControl>();

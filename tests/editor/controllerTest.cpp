@@ -7,6 +7,7 @@
 #include <QtWidgets/QPushButton>
 #include <csignal>
 
+#include "editor/CFenwrightController.h"
 #include "editor/PluginSettings.h"
 #include "editor/ZelkController.h"
 #include "editor/registerEditor.h"
@@ -325,6 +326,23 @@ TEST_F(ControllerTest, KeepsMorphPathsInFiles) {
     root->received.clear();
     QFile(user.file + ".mrph").resize(579);
     controller->loadMorphPoints(user.file + ".mrph");
+    EXPECT_TRUE(root->received.empty());
+}
+
+TEST_F(ControllerTest, TheFamilyControllerLoadsWholePresetsToo) {
+    start();
+    CFenwrightController family(root, *plugin);
+    const QString file = makePreset("Bass", {.chunks = {{state, {'s'}}}, .controls = {0.25f, 0.75f}});
+    family.loadItem(0, file, 0);
+    EXPECT_EQ(root->received[chnk], "s");
+    EXPECT_EQ(root->getParameter(1), 0.75f);
+    EXPECT_EQ(root->received[3188], (folder + "Presets/Bass").toStdString() + '\0');
+    EXPECT_TRUE(root->received.contains(fourCharCode("plfi")));
+
+    root->received.clear();
+    ASSERT_TRUE(QFile::resize(file, 100));
+    family.loadItem(0, file, 0);
+    family.loadItem(0, "nowhere.tfx", 0);
     EXPECT_TRUE(root->received.empty());
 }
 

@@ -87,7 +87,7 @@ TEST_F(PageTest, KeepsItsHighlightsAndPanels) {
     EXPECT_EQ(picture(), plain);
 }
 
-TEST_F(PageTest, DISABLED_TheMarkerTravelsAlongThePathThatWasDrawn) {
+TEST_F(PageTest, TheMarkerTravelsAlongThePathThatWasDrawn) {
     open("EasyPageButton");
     auto& field = *find<MorphControl>("MorphField");
     for (const QPoint place : {QPoint(40, 220), QPoint(60, 60), QPoint(220, 60)}) {
