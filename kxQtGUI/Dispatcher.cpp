@@ -100,8 +100,8 @@ bool Dispatcher::connectPart(QObject* widget, const std::string& part, kxDSPProx
             } else {
                 connect(widget, &QObject::destroyed, this, &Dispatcher::disconnectObject, unique);
                 observe(source);
-                idleRecords_.push_back(
-                    std::make_shared<NotificationRecord>(widget, source, *id, std::move(notification)));
+                idleRecords_.push_back(std::make_shared<NotificationRecord>(
+                    NotificationRecord{widget, source, *id, std::move(notification)}));
             }
             return true;
         }
@@ -162,7 +162,8 @@ void Dispatcher::registerNotification(QObject* widget, zovPlugin::IDSPInterface*
                                       std::unique_ptr<Notification> notification) {
     connect(widget, &QObject::destroyed, this, &Dispatcher::disconnectObject, unique);
     if (auto* node = dynamic_cast<kxDSP*>(source)) observe(node);
-    changeRecords_.push_back(std::make_shared<NotificationRecord>(widget, source, id, std::move(notification)));
+    changeRecords_.push_back(
+        std::make_shared<NotificationRecord>(NotificationRecord{widget, source, id, std::move(notification)}));
     publish();
 }
 

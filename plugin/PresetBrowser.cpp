@@ -46,8 +46,8 @@ void PresetBrowser::rescan() {
     items_.clear();
     scan(root_, {}, 0);
     for (auto& [caller, current] : current_) {
-        const auto item =
-            std::ranges::find_if(items_, [&](const PresetItem& each) { return each.file == files[caller]; });
+        const QString& file = files[caller];
+        const auto item = std::ranges::find(items_, file, &PresetItem::file);
         const int variant = std::max(current.position, 0) % variantCount();
         current.position =
             item == items_.end() ? -1 : static_cast<int>(item - items_.begin()) * variantCount() + variant;
