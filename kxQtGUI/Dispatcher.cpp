@@ -70,6 +70,7 @@ bool bindToTarget(QWidget* widget, QEvent& event, kxDSPProxy* proxy, int* parame
 Dispatcher::Dispatcher(zov::Node* root) : root_(root) {}
 
 Dispatcher::~Dispatcher() {
+    proxies_.clear();  // first: other threads report through them
     disconnectObject(nullptr);
 }
 

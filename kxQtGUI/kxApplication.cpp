@@ -9,6 +9,7 @@
 #include <QPointer>
 #include <QTextEdit>
 #include <QThread>
+#include <cstdio>
 
 #include "framework/plugin.h"
 #include "kxQtGUI/RepaintScheduler.h"
@@ -57,7 +58,7 @@ bool kxApplication::notify(QObject* receiver, QEvent* event) {
         const bool foreign = !drop.source();
         if (foreign) drop.setDropAction(Qt::CopyAction);
         const bool result = deliver(receiver, event);
-        if (drop.keyboardModifiers() & Qt::AltModifier)
+        if (Os::pressedModifiers() & Qt::AltModifier)
             drop.setDropAction(Qt::CopyAction);
         else if (drop.dropAction() != Qt::IgnoreAction)
             drop.setDropAction(Qt::MoveAction);
@@ -70,9 +71,12 @@ bool kxApplication::notify(QObject* receiver, QEvent* event) {
     if (!isMouseEvent(*event)) return deliver(receiver, event);
 
     auto& mouse = static_cast<QMouseEvent&>(*event);
-    if (mouse.type() == QEvent::MouseButtonPress)
-        debugTrace("got MouseButtonPress event for %s de %s, %dx%d\n", qPrintable(widget->objectName()),
-                   widget->metaObject()->className(), mouse.x(), mouse.y());
+    if (mouse.type() == QEvent::MouseButtonPress) {
+        const QByteArray name = widget->objectName().toUtf8();
+        const char* className = widget->metaObject()->className();
+        std::printf("got MouseButtonPress event for %s de %s %d %d\n", name.data(), className, mouse.x(), mouse.y());
+        debugTrace("got MouseButtonPress event for %s de %s, %dx%d\n", name.data(), className, mouse.x(), mouse.y());
+    }
     const QPointer<QWidget> alive = widget;
     if (takesAutomationClick(widget, mouse) || !alive) return true;
     if (!(mouse.modifiers() & Qt::AltModifier) && Os::pressedModifiers() & Qt::AltModifier) {  // hosts keep Alt back

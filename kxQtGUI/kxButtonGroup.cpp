@@ -42,11 +42,13 @@ int kxButtonGroupBase::selectedId() const {
 
 int kxButtonGroupBase::insert(QAbstractButton* button, int id) {
     if (!exclusive_ && !(radioButtonExclusive_ && qobject_cast<QRadioButton*>(button))) return -1;
+    static int automaticId = -2;
+    if (id < -1) id = automaticId--;
     if (id == -1)
         for (id = 0; members_.button(id);) ++id;
     if (QAbstractButton* replaced = members_.button(id)) members_.removeButton(replaced);
-    members_.addButton(button, std::max(id, -1));  // for any other negative one Qt finds an id of its own
-    return members_.id(button);
+    members_.addButton(button, id);
+    return id;
 }
 
 void kxButtonGroupBase::setButton(int id) {

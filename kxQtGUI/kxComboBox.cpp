@@ -28,7 +28,7 @@ const kxParameterType* kxComboBox::type() const {
 
 void kxComboBox::setValue(double value) {
     const kxParameterType* steps = type();
-    if (!steps) return;
+    if (!steps || steps->getStepCount() == 0) return;
     if (steps != itemType_ || steps->listStamp() != itemStamp_) {
         itemType_ = steps;
         itemStamp_ = steps->listStamp();
@@ -137,7 +137,7 @@ void kxComboBox::changeEvent(QEvent* event) {
 void kxComboBox::setEditable(bool editable) {
     QComboBox::setEditable(editable);
     if (!lineEdit()) return;
-    connect(lineEdit(), &QLineEdit::returnPressed, this, &kxComboBox::returnPressed);
+    connect(lineEdit(), &QLineEdit::returnPressed, this, &kxComboBox::returnPressed, Qt::UniqueConnection);
     QPalette palette = lineEdit()->palette();
     palette.setBrush(lineEdit()->backgroundRole(), Qt::transparent);
     palette.setBrush(QPalette::Base, Qt::transparent);

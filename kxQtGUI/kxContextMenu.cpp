@@ -4,9 +4,9 @@
 #include <QStyleOption>
 #include <QTextOption>
 #include <algorithm>
+#include <cstdio>
 #include <iterator>
 
-#include "kxQtGUI/debugTrace.h"
 #include "kxQtGUI/kxStyle.h"
 
 namespace {
@@ -38,7 +38,7 @@ kxContextMenu::kxContextMenu(const QString& title, QWidget* parent, int menuStyl
 kxContextMenu::~kxContextMenu() {
     for (const QPointer<QMenu>& menu : subMenus_) delete menu;
     hide();
-    if (!parent()) debugTrace("kxContextMenu has no parent\n");
+    if (!parent()) std::puts("kxContextMenu has no parent");
 }
 
 void kxContextMenu::applyColorScheme() {

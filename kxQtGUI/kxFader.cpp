@@ -148,7 +148,8 @@ void kxMeter::renderHandle(QPainter& painter) {
             break;
         default:
             target = area(begin + offset, travel(), acrossMiddle + acrossOffset - width / 2, width);
-            painter.setClipRect(area(std::min(position, middle), std::max(std::abs(position - middle), 2), 0, 1 << 14));
+            painter.setClipRect(
+                area(std::min(position, middle), position == middle ? 2 : std::abs(position - middle), 0, 1 << 14));
     }
     painter.setOpacity(shown.drawIntensity / 255.0);
     if (!target.isEmpty()) painter.drawImage(target, shown.layerImage(frame, target.width(), target.height()));

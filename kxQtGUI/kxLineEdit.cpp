@@ -79,10 +79,11 @@ double kxLineEdit::valueFromText(const QString& text) {
 
 void kxLineEdit::focusLostReturn() {
     const QPointer<kxLineEdit> alive = this;
-    if (std::exchange(cancelled_, false))
-        refreshText();
-    else if (isModified())
+    const bool cancelled = std::exchange(cancelled_, false);
+    if (isModified())
         applyText();
+    else if (cancelled)
+        refreshText();
     if (alive) emit textEditFinished(text());
 }
 
@@ -132,6 +133,7 @@ void kxLineEdit::keyPressEvent(QKeyEvent* event) {
         emit done(true);
     } else if (event->key() == Qt::Key_Escape) {
         cancelled_ = true;
+        setModified(false);  // typing on makes it count again
         emit done(false);
     }
     if (alive && isReturn && hasFocus())

@@ -1,5 +1,6 @@
 #include "kxQtGUI/kxListBox.h"
 
+#include <QDateTime>
 #include <QPaintEvent>
 #include <QPainter>
 #include <QScrollBar>
@@ -27,6 +28,15 @@ void kxListBox::setCustomScrollbar(bool on) {
 
 void kxListBox::setScrollBarWidth(int width) {
     change(scrollBarWidth, std::clamp(width, 0, 100));
+}
+
+void kxListBox::drawLayersOver(QPainter* painter) {
+    if (painter) paintLayers(*painter, 0);
+}
+
+void kxListBox::createTestDoc() {
+    for (int i = 1; i <= 10; ++i)
+        addItem(QString::number(i) + " " + QDateTime::currentDateTime().toString() + " bla bla bla ");
 }
 
 bool kxListBox::event(QEvent* event) {

@@ -44,15 +44,19 @@ public:
     void setScrollBarWidth(int width);  // 0..100 pixels
     void setHandleDrawMode(int mode) { change(handleDrawMode, mode); }
     virtual void redraw() { requestRedraw(); }
+    virtual void drawLayersOver(QPainter* painter);
+    virtual void showList() { show(); }
 
 public slots:
+    void createTestDoc();  // ten more items
+    void clearTestDoc() { clear(); }
     void setAutomationLayer(int layer) { ChildPainter::setAutomationLayer(layer); }
     void setAutomation(int state) { ChildPainter::setAutomation(state); }
 
 protected:
     bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
-    void renderLayers(QPainter& painter) override { paintLayers(painter, 0); }
+    void renderLayers(QPainter& painter) override { drawLayersOver(&painter); }
 
 private:
     RenderData itemLayer_{this}, selectedItemLayer_{this};  // kept for the forms

@@ -149,7 +149,7 @@ void kxPoti::wheelEvent(QWheelEvent* event) {
     chooseEdit(event->modifiers(), true);
     event->accept();
     const QPointer<kxPoti> alive = this;
-    turnWheel(step, false);
+    step = turnWheel(step, false);
     if (alive) reportValueStep(step);
 }
 

@@ -74,7 +74,7 @@ void kxValueFrame::requestDefault() {
         requestValueChange(defaultValue_);
 }
 
-void kxValueFrame::turnWheel(double step, bool doubles) {
+double kxValueFrame::turnWheel(double step, bool doubles) {
     if (wheelStreak_ * step > 0)
         step *= std::abs(wheelStreak_);
     else
@@ -82,13 +82,14 @@ void kxValueFrame::turnWheel(double step, bool doubles) {
     const double before = editedValue();
     const QPointer<kxValueFrame> alive = this;
     requestValueChange(std::clamp(before + step, 0.0, 1.0));
-    if (!alive) return;
+    if (!alive) return step;
     if (editedValue() != before)
         wheelStreak_ = 0;
     else if (doubles && std::abs(wheelStreak_) > 2)
         wheelStreak_ = std::clamp(wheelStreak_ * 2, -1024, 1024);
     else
         wheelStreak_ += step > 0 ? 1 : -1;
+    return step;
 }
 
 std::pair<double, double> kxValueFrame::coronaRange() const {

@@ -76,8 +76,8 @@ protected:
     void beginGesture();
     void endGesture();
     void requestDefault();
-    // Successive steps that change nothing grow; with `doubles` ever faster.
-    void turnWheel(double step, bool doubles);
+    // Successive steps that change nothing grow; with `doubles` ever faster. The step that it was.
+    double turnWheel(double step, bool doubles);
 
     void chooseEdit(Qt::KeyboardModifiers modifiers, bool shiftEditsMorph);
     bool editsMorphEnd() const { return edit_ == MorphEnd; }

@@ -13,6 +13,7 @@ class QDesignerWidgetStack : public QStackedWidget {
     Q_OBJECT
     Q_PROPERTY(int currentPage READ currentIndex WRITE setCurrentPage)
     Q_PROPERTY(QString pageName READ pageName WRITE setPageName)
+    Q_PROPERTY(bool _arrowsVisible MEMBER arrowsVisible_)
 public:
     using QStackedWidget::QStackedWidget;
 
@@ -22,6 +23,14 @@ public:
 
 public slots:
     virtual QWidget* createPage(const char* name);  // inside the stack, but not yet one of its pages
+    void setArrowsVisible(bool visible) { arrowsVisible_ = visible; }
+
+private slots:
+    void prevPage() { setCurrentPage(currentIndex() - 1); }
+    void nextPage() { setCurrentPage(currentIndex() + 1); }
+
+private:
+    bool arrowsVisible_ = true;  // only kept for the forms: there are no arrows
 };
 
 class kxWidgetStack : public QDesignerWidgetStack, public ChildPainter {

@@ -78,6 +78,12 @@ TEST(kxLineEdit, StepsAndCancels) {
     edit.focusLostReturn();
     EXPECT_EQ(edit.text(), "0.50");
     EXPECT_TRUE(emitted.empty());
+
+    key(Qt::Key_Escape);
+    edit.clear();
+    key(Qt::Key_1, "1");
+    edit.focusLostReturn();
+    EXPECT_EQ(emitted, std::vector<double>{1}) << "typed after the escape";
 }
 
 TEST(kxButtonGroup, GathersItsButtons) {
@@ -114,6 +120,8 @@ TEST(kxButtonGroup, GathersItsButtons) {
     delete third;
     exclusive.setButton(7);
     EXPECT_EQ(exclusive.selectedId(), -1);
+    const int automatic = exclusive.insert(first, -2);
+    EXPECT_EQ(group.insert(&radio, -2), automatic - 1) << "no two groups share an automatic id";
 }
 
 TEST(kxWidgetStack, SwitchesItsPages) {
