@@ -48,7 +48,9 @@ void MultiPurposeDisplay::mousePressEvent(QMouseEvent*) {
 }
 
 void MultiPurposeDisplay::finish() {
-    if (!hidesWhenFinished) return;
+    if (!hidesWhenFinished || isHidden()) return;
+    hold_.stop();
+    fading_.stop();
     hide();
     emit showingInfoText(false);
 }

@@ -23,6 +23,7 @@ SpectrumDisplay::SpectrumDisplay(QWidget* parent) : kxLowLevelDraw(parent) {
 
 void SpectrumDisplay::setData(Mode mode, std::span<const DisplayColumn> columns, float cursor, float rangeStart,
                               float rangeEnd) {
+    if (cursor > 1000) return;
     displayMode_ = mode;
     columns_.assign(columns.begin(), columns.end());
     columns_.resize(static_cast<std::size_t>(width()));

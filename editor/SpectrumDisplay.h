@@ -23,7 +23,8 @@ public:
 
     explicit SpectrumDisplay(QWidget* parent = nullptr);
 
-    // Positions are shares of the width, outside 0..1 for none; only the modes of a wave show them.
+    // Positions are shares of the width, outside 0..1 for none; only the modes of a wave show them. A
+    // cursor above 1000 means that nothing has changed.
     void setData(Mode mode, std::span<const Zov::Spectral::DisplayColumn> columns, float cursor, float rangeStart,
                  float rangeEnd);
 

@@ -39,6 +39,13 @@ QPalette listPalette() {
     palette.setColor(QPalette::Active, QPalette::Highlight, lightBlue);
     palette.setColor(QPalette::Inactive, QPalette::Text, Qt::white);
     palette.setColor(QPalette::Inactive, QPalette::HighlightedText, black);
+    for (const auto role : {QPalette::ButtonText, QPalette::WindowText, QPalette::Text, QPalette::Light})
+        palette.setColor(QPalette::Disabled, role, grey);
+    palette.setColor(QPalette::Disabled, QPalette::Button, black);
+    palette.setColor(QPalette::Disabled, QPalette::Highlight, lightBlue);
+    for (const auto role :
+         {QPalette::Dark, QPalette::Midlight, QPalette::Mid, QPalette::Shadow, QPalette::Base, QPalette::AlternateBase})
+        palette.setBrush(QPalette::Disabled, role, QPixmap());
     return palette;
 }
 

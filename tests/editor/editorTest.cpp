@@ -172,10 +172,14 @@ TEST_F(EditorTest, NamesWhatWasMovedForAMoment) {
     display.setHoldTime(10);
     display.someValueChanged(root, -1);
     EXPECT_FALSE(preset->isHidden());
+    int finished = 0;
+    QObject::connect(&display, &MultiPurposeDisplay::showingInfoText, [&](bool on) { finished += !on; });
     display.someValueChanged(dynamic_cast<Router*>(root)->root(), MasterVolume);
     EXPECT_TRUE(preset->isHidden());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !preset->isHidden(); }, 3000));
     EXPECT_TRUE(display.isHidden());
+    QTest::qWait(150);
+    EXPECT_EQ(finished, 1);
 }
 
 TEST_F(EditorTest, IsQuick) {
