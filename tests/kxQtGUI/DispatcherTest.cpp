@@ -263,6 +263,9 @@ TEST_F(DispatcherTest, CountsReportsOfOtherThreads) {
         auto widget = std::make_unique<FakeWidget>();
         dispatcher.connectTarget(widget.get(), "synth/user:5|synth/Level");
         dispatcher.poll();
+        auto closingEditor = std::make_unique<Dispatcher>(&root);
+        closingEditor->setFactory(std::make_unique<FakeFactory>(ids));
+        closingEditor->connectTarget(widget.get(), "synth/user:5");
     }
     stop = true;
     for (std::thread& thread : threads) thread.join();
