@@ -60,12 +60,15 @@ void ZelkFXGroup::process(float* const* in, float* const* out, int frames, int& 
             for (float* sample = out[channel] + offset; sample < out[channel] + offset + frames; ++sample)
                 if (!(std::abs(*sample) <= loudestInput)) *sample = 0;
 
-    // A bypassed part fades out and isn't called afterwards.
+    // What is switched off plays the rest of its echoes later; muting forgets them.
     if (const PartEntry* self = entry()) {
         const bool muted = isOn(getParameter(MuteFX));
         int child = 0;
         forEachChild(*self, [&](const PartEntry& entry) {
-            if (child < ChildCount) N4Patch::setBypassed(entry, muted || !runs_[child]);
+            if (child < ChildCount) {
+                N4Patch::setResting(entry, !runs_[child]);
+                N4Patch::setBypassed(entry, muted && runs_[child]);
+            }
             ++child;
         });
     }

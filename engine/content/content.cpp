@@ -39,7 +39,8 @@ bool Store::rename(const char* oldPath, const char* newPath) {
     const std::string from = withSlashes(oldPath), to = withSlashes(newPath);
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(items_, from, &N4ContentItem::path_);
-    if (found == items_.end() || to.empty()) return false;
+    const bool isTaken = std::ranges::find(items_, to, &N4ContentItem::path_) != items_.end();
+    if (found == items_.end() || isTaken || to.empty()) return false;
     (*found)->path_ = to;
     return true;
 }

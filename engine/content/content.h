@@ -58,8 +58,8 @@ public:
     Store(const Store&) = delete;
     Store& operator=(const Store&) = delete;
 
-    // A loaded item found under the old path is found under the new one from now on. Editor's thread, which alone reads
-    // the paths of registered items.
+    // A loaded item found under the old path is found under the new one from now on, unless another one is. Editor's
+    // thread, which alone reads the paths of registered items.
     bool rename(const char* oldPath, const char* newPath);
 
     // Called on the loading thread when an item loaded for an audition is asked for in earnest.

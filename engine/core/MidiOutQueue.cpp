@@ -32,8 +32,12 @@ void MidiOutQueue::cancel(Matches matches) {
 
 void MidiOutQueue::releaseNoteOffsNow() {
     for (int i = 0; i < count_; ++i) {
-        if (!at(i).isNoteOff()) continue;
-        at(i).time = 0;
+        QueuedEvent& noteOff = at(i);
+        if (!noteOff.isNoteOff()) continue;
+        // A note that is still to start has to end after that.
+        noteOff.time = 0;
+        for (int j = 0; j < i; ++j)
+            if (at(j).isNoteOn() && at(j).event.data1 == noteOff.event.data1) noteOff.time = std::max(0, at(j).time);
         moveToPlace(i);
     }
 }

@@ -16,6 +16,7 @@ struct QueuedEvent {
     MidiEvent event = {};
     std::array<std::int32_t, 3> values{};  // the part's own
 
+    bool isNoteOn() const { return kind == Midi && event.status == MidiEvent::NoteOn; }
     bool isNoteOff() const { return kind == Midi && event.status == MidiEvent::NoteOff; }
 };
 

@@ -241,9 +241,10 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
     if (record.bypassState.load(std::memory_order_relaxed) != PartRecord::Running) return;
     if (std::exchange(record.isNew, false)) {
         record.muteGain = record.muted || record.silencedBySolo ? 1 : 0;
-        record.bypassGain = record.bypassed ? 1 : 0;
+        record.bypassGain = record.bypassed || record.resting ? 1 : 0;
         if (record.bypassed) return stopParts(entry, PartRecord::Reset);
     }
+    if (record.resting && record.bypassGain == 1) return;
 
     const auto run = [&] {
         if (record.module) {
@@ -265,7 +266,7 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
         gain = up ? std::min(1.0f, gain + move) : std::max(0.0f, gain - move);
     };
     const float from = kept();
-    approach(record.bypassGain, record.bypassed);
+    approach(record.bypassGain, record.bypassed || record.resting);
     approach(record.muteGain, record.muted || record.silencedBySolo);
     const float to = kept();
     const std::size_t level = static_cast<std::size_t>(channelCount) * maxBlockSize_, saveAt = fadeDepth_ * level;
@@ -291,7 +292,7 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
                 output[i] += (input[i] - output[i]) * (from + slope * static_cast<float>(i + 1));
     }
     if (from == 1 && to == 1) flags = flagsBefore;
-    if (record.bypassGain == 1) stopParts(entry, PartRecord::FadedOut);
+    if (record.bypassed && record.bypassGain == 1) stopParts(entry, PartRecord::FadedOut);
 }
 
 float* const* N4Patch::selectOutputBuffers(int bus, int channels) {

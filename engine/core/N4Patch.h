@@ -49,6 +49,8 @@ public:
     // Hands the event to an entry when its kind and the solo switches let it through.
     void sendMidi(const PartEntry& entry, MidiEvent& event);
     static void setBypassed(const PartEntry& entry, bool bypassed) { entry.record->bypassed = bypassed; }
+    // For effects: switched on again, one that rested goes on where it was.
+    static void setResting(const PartEntry& entry, bool resting) { entry.record->resting = resting; }
     // The buffers of output bus 0..31 for this block; bus 0 and every bus that leads nowhere are the main outputs.
     float* const* selectOutputBuffers(int bus, int channels);
 

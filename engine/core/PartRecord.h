@@ -28,6 +28,7 @@ struct PartRecord {
 
     // Any thread may set these.
     Relaxed<bool> muted = false, soloed = false, bypassed = false;
+    Relaxed<bool> resting = false;         // an effect that is switched off: fades likewise, but keeps its state
     Relaxed<bool> silencedBySolo = false;  // something else is soloed
 
     // The audio thread bypasses a part by fading from its output to its input, then stops calling it and all that

@@ -260,6 +260,23 @@ TEST_F(Root, EffectsFollowTheRootsParameters) {
     for (int i = 0; i < 512; ++i) ASSERT_NEAR(left[i], plain[i], 1e-6f) << i;
 }
 
+TEST_F(Root, EffectsThatWereOffGoOnWhereTheyStopped) {
+    root->setParameter(ReverbMix, 0.8f);
+    root->setParameter(ReverbTime, 0.8f);
+    midi(0x90, 60, 127);
+    render(50);
+    midi(0xB0, 120, 0);
+    const auto heardAgain = [this](int parameter, float off) {
+        root->setParameter(parameter, off);
+        EXPECT_LT(render(300), 1e-4f);
+        root->pollObserver();
+        root->setParameter(parameter, 1 - off);
+        return render(8);
+    };
+    EXPECT_GT(heardAgain(ReverbOn, 0), 1e-3f);
+    EXPECT_LT(heardAgain(MuteFX, 1), 1e-4f);
+}
+
 TEST_F(Root, ModulesComeWithTheirControls) {
     root->observers();
     EXPECT_TRUE(text(325, "Lowpass Filter"));

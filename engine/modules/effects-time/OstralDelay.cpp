@@ -113,8 +113,11 @@ public:
         if (clearPending_ && clearPending_.exchange(false)) line_.clear();
         const bool changing = changes_.load(std::memory_order_acquire) != seenChanges_ || fade_ != 0;
         if (isResting(frames, flags, changing)) return;
-        if (isFirstBlock_) settle();
-        isFirstBlock_ = false;
+        if (isFirstBlock_) {
+            if (line_.length() == 0) prepare(stream_);  // its owner hasn't
+            settle();
+            isFirstBlock_ = false;
+        }
         inputGain_.start(1, controlStep_);
         const float fadeStep = changing ? startFade(frames) : 0;
 

@@ -319,9 +319,10 @@ void StretchVoice::planPitched(const Speeds& speeds) {
     }
     if (looped_) mark_ = fold(mark_);
 
-    const double first = mark_ + (reader_.crossfadePhase + 0.5) * length * speeds.formants / speeds.pitch;
-    reader_.place(SampleReader::B1, std::max(fold(first), 0.0));
-    reader_.place(SampleReader::B2, std::max(fold(first + length), 0.0));
+    const double late = (reader_.crossfadePhase + 0.5) * length * speeds.formants / speeds.pitch;
+    const double first = std::max(fold(mark_ + late), 0.0);
+    reader_.place(SampleReader::B1, first);
+    reader_.place(SampleReader::B2, fold(first + length));
     const auto share = static_cast<float>(std::clamp((position_ - mark_) / length, 0.0, 1.0));
     reader_.heads[SampleReader::B1].gain = 1 - share;
     reader_.heads[SampleReader::B2].gain = share;

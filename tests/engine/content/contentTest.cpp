@@ -47,6 +47,8 @@ TEST(ContentStore, SharesItemsByPathUntilNobodyUsesThem) {
 
     EXPECT_TRUE(store.rename("tones/tone.wav", "moved.wav"));
     EXPECT_EQ(content::load(&store, "moved.wav", true).get(), known);
+    EXPECT_TRUE(content::load(&store, path.c_str(), true));
+    EXPECT_FALSE(store.rename(path.c_str(), "moved.wav")) << "two under one name";
 
     // Replaced content: what the audio thread parts with goes in the next sweep, then the item itself.
     int deleted = 0;

@@ -83,6 +83,13 @@ TEST(MidiOutQueue, CarriesOutCommands) {
     EXPECT_EQ(after(Queue::CancelNonMidi, 0), "10:1 20:- 30:3 40:2 50:- ");
     EXPECT_EQ(after(Queue::StopMidi, 0), "0:1 0:3 20:- 40:2 50:- ");
     EXPECT_EQ(after(Queue::CancelMidi, 2), "10:1 20:2 30:3 40:- 50:5 ");
+
+    Queue queue;
+    queue.insert(midi(10, 0x90, 60, 1));
+    queue.insert(midi(20, 0x80, 60, 2));
+    queue.insert(midi(30, 0x80, 62, 3));
+    queue.execute(Queue::StopMidi);
+    EXPECT_EQ(contentsOf(queue), "0:3 10:1 10:2 ") << "no note may be left without its end";
 }
 
 TEST(MidiOutQueue, PlaysPartsAtTheExactSample) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/core/registry.h"
 #include "tests/engine/modules/RunningModule.h"
 #include "tests/support/signals.h"
 
@@ -142,6 +143,12 @@ TEST(OstralDelay, KeepsItsRepeatsAliveNearHalfTheSampleRate) {
     delay.set("Mix", 1);
     const StereoSignal out = delay.process(noise(22050));
     for (const float sample : out[0]) ASSERT_LT(std::abs(sample), 10);
+}
+
+TEST(OstralDelay, PreparesItselfWhenNobodyDid) {
+    RunningModule delay("OstralDelay");
+    delay.module.reset(Zov::N4::findModuleType("OstralDelay")->create(nullptr, &delay.stream));
+    EXPECT_EQ(delay.process(noise(512)), noise(512)) << "at first it adds nothing";
 }
 
 TEST(OstralDelay, ForgetsItsLineWhenTold) {
