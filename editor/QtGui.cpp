@@ -53,9 +53,14 @@ void QtGui::repaintArea(int, int, int, int) {
 
 void QtGui::setModifierGetter(std::unique_ptr<ModifierGetter> getter) {
     auto* application = qobject_cast<kxApplication*>(qApp);
-    const bool isOwn = application && application->modifierGetter() == modifierGetter_.get();  // not another editor's
-    if (application && (getter || isOwn)) application->setModifierGetter(getter.get());
+    if (application && application->modifierGetter() == modifierGetter_.get())  // not another editor's
+        application->setModifierGetter(getter.get());
     modifierGetter_ = std::move(getter);
+}
+
+// The instances share one application. The editor under the mouse lets it ask the right host.
+void QtGui::enterEvent(QEvent*) {
+    if (auto* application = qobject_cast<kxApplication*>(qApp)) application->setModifierGetter(modifierGetter_.get());
 }
 
 void QtGui::closePopups() {

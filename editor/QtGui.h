@@ -22,6 +22,9 @@ public:
     void repaintArea(int x, int y, int width, int height) override;
     void setModifierGetter(std::unique_ptr<ModifierGetter> getter) override;
 
+protected:
+    void enterEvent(QEvent* event) override;
+
 private:
     void closePopups();  // and the editor itself
 

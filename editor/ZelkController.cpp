@@ -84,7 +84,9 @@ zov::INode::IAttribute* ZelkController::getAttribute(std::string_view name) {
 
 // The root knows which preset its sound is, whoever has loaded it.
 void ZelkController::notify(kxDSP*, int kind, int index, float, const void*, int) {
-    if (kind == DataChanged && index == PresetPath) browser_.setCurrentItem(0, text(PresetPath));
+    if (kind != DataChanged) return;
+    if (index == PresetPath) browser_.setCurrentItem(0, text(PresetPath));
+    if (index == StateRead) browser_.setOutdated();  // a session or preset was saved: there may be new files
 }
 
 void ZelkController::programChange(int program) {

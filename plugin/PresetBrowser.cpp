@@ -39,6 +39,7 @@ PresetBrowser::~PresetBrowser() {
 }
 
 void PresetBrowser::rescan() {
+    outdated_ = false;
     if (root_.isEmpty()) return;
     std::map<int, QString> files;
     for (const auto& [caller, current] : current_)
@@ -49,9 +50,13 @@ void PresetBrowser::rescan() {
         const QString& file = files[caller];
         const auto item = std::ranges::find(items_, file, &PresetItem::file);
         const int variant = std::max(current.position, 0) % variantCount();
-        current.position =
-            item == items_.end() ? -1 : static_cast<int>(item - items_.begin()) * variantCount() + variant;
-        setCurrentItem(caller, current.path);
+        if (item == items_.end()) {
+            current.position = -1;
+            setCurrentItem(caller, current.path);
+        } else {
+            currentIndex_ = static_cast<int>(item - items_.begin());
+            current.position = currentIndex_ * variantCount() + variant;
+        }
     }
 }
 
@@ -110,6 +115,7 @@ bool PresetBrowser::isFiledAs(int position, const QString& path) const {
 }
 
 void PresetBrowser::setCurrentItem(int callerId, const QString& path) {
+    if (outdated_) rescan();
     Current& current = current_[callerId];
     current.path = path;
     // Of several files with this path the one selected last is meant.
@@ -133,6 +139,7 @@ void PresetBrowser::previousPatch(int callerId, unsigned variantMask) {
 }
 
 void PresetBrowser::step(int callerId, unsigned variantMask, int direction) {
+    if (outdated_) rescan();
     const int count = itemCount() * variantCount();
     if (count == 0) return;
     caller_ = callerId;

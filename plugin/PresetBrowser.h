@@ -25,6 +25,7 @@ public:
 
     const QString& presetFolder() const { return root_; }  // ends with "/"; empty when there is none
     void rescan();
+    void setOutdated() { outdated_ = true; }  // rescans when the list is next used
     int itemCount() const { return static_cast<int>(items_.size()); }
     int currentIndex() const { return currentIndex_; }  // selected last; any thread
     QString itemName(int index) const;                  // empty outside the list, as the next one
@@ -72,6 +73,7 @@ private:
     const QString extension_;
     const QStringList variants_;
     QString root_;
+    bool outdated_ = false;
     std::vector<PresetItem> items_;
     std::map<int, Current> current_;  // by caller
     int caller_ = -1;                 // asked last

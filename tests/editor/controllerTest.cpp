@@ -13,6 +13,7 @@
 #include "editor/registerEditor.h"
 #include "platform/os/system.h"
 #include "synth/Morph.h"
+#include "synth/dataKeys.h"
 #include "tests/editor/User.h"
 #include "tests/plugin/StandIn.h"
 #include "tests/support/TemporaryHome.h"
@@ -136,6 +137,10 @@ TEST_F(ControllerTest, StepsInTheDirectionOfAProgramChange) {
     EXPECT_EQ(steps, "ABA-BCB");
     EXPECT_EQ(run("PresetRight"), "337=1, 316=C, 337=0, " + code("plfi"));
     EXPECT_EQ(run("PresetLeft"), "337=1, 316=B, 337=0, " + code("plfi"));
+
+    makePreset("B2");
+    root->report(kxObserver::DataChanged, ZelkRootData::StateRead);
+    EXPECT_EQ(run("PresetRight"), "337=1, 316=B2, 337=0, " + code("plfi"));
 }
 
 TEST_F(ControllerTest, LoadsAPresetWholeOrNotAtAll) {

@@ -6,6 +6,7 @@
 
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
+#include "kxQtGUI/kxApplication.h"
 #include "kxQtGUI/kxPoti.h"
 #include "tests/editor/EditorFixture.h"
 #include "tests/support/TemporaryHome.h"
@@ -75,6 +76,38 @@ TEST_F(WindowTest, MayGoAtAnyMoment) {
     EXPECT_TRUE(wasOpen);
     EXPECT_FALSE(plugin);
     EXPECT_FALSE(topLevel<QWidget>());
+}
+
+TEST_F(WindowTest, AsksItsOwnHostForHeldKeys) {
+    struct Keys final : ModifierGetter {
+        explicit Keys(int keys) : keys(keys) {}
+        int getModifiers() override { return keys; }
+        const int keys;
+    };
+    const auto enter = [](QWidget* widget) {
+        QEvent event(QEvent::Enter);
+        QApplication::sendEvent(widget, &event);
+    };
+    const auto heldKeys = [] {
+        ModifierGetter* getter = qobject_cast<kxApplication*>(qApp)->modifierGetter();
+        return getter ? getter->getModifiers() : -1;
+    };
+    standIn::Host otherHost;
+    std::unique_ptr<zovPlugin::CPlugin> other(
+        zovPlugin::PluginFactory::instance().create(zovPlugin::pluginInstanceName, &otherHost));
+    auto* otherEditor = dynamic_cast<ZelkGUI*>(other->queryInterface(zov::InterfaceId::Editor));
+    ASSERT_TRUE(otherEditor);
+    editor->setModifierGetter(std::make_unique<Keys>(1));
+    otherEditor->setModifierGetter(std::make_unique<Keys>(2));
+    enter(otherEditor);
+    EXPECT_EQ(heldKeys(), 2);
+    editor->setModifierGetter(std::make_unique<Keys>(0));  // its view closes
+    EXPECT_EQ(heldKeys(), 2);
+    editor->setModifierGetter(std::make_unique<Keys>(1));
+    enter(editor);
+    EXPECT_EQ(heldKeys(), 1);
+    other.reset();
+    EXPECT_EQ(heldKeys(), 1);
 }
 
 TEST_F(WindowTest, SaysThatASessionIsNewer) {

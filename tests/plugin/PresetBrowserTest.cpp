@@ -69,6 +69,10 @@ TEST_F(Presets, AreSteppedThroughInARing) {
     EXPECT_EQ(next(), "A.tfx");
     EXPECT_FALSE(browser->loadPatchByIndex(3));
     EXPECT_EQ(loaded, "A.tfx");
+
+    QFile(folder + "A2.tfx").open(QIODevice::WriteOnly);
+    browser->setOutdated();
+    EXPECT_EQ(next(), "A2.tfx");
 }
 
 TEST_F(Presets, AreFoundWhateverDotsTheyHave) {
