@@ -75,7 +75,7 @@ QWidget& CFenwrightGUI::pluginFrame() const {
 
 void CFenwrightGUI::editRootParameter(int index, double value) {
     kxDSP* root = router().root();
-    root->setParameter(index, static_cast<float>(value));  // or what the root makes of it
+    root->setParameter(index, static_cast<float>(value));  // which holds it to 0..1
     if (controller_->display) controller_->display->someValueChanged(root, index);
     router().editParameter(root, index, root->getParameter(index));
 }

@@ -6,16 +6,14 @@
 namespace {
 
 struct OnDisplay {
-    OnDisplay() {
-        if (std::getenv("DISPLAY")) setenv("QT_QPA_PLATFORM", "xcb", 1);
-    }
+    OnDisplay() { unsetenv("QT_QPA_PLATFORM"); }  // the product finds the display by itself
 };
 struct EmbeddedEditorTest : OnDisplay, EditorTest {};
 
 }  // namespace
 
 TEST_F(EmbeddedEditorTest, MovesFromOneHostWindowToAnother) {
-    if (!std::getenv("DISPLAY")) GTEST_SKIP() << "there is no display";
+    if (QGuiApplication::platformName() != "xcb") GTEST_SKIP() << "there is no display";
     QWindow first, second;
     const auto embedIn = [&](QWindow& window) { editor->reparent(reinterpret_cast<void*>(window.winId()), 0, 0); };
     embedIn(first);
