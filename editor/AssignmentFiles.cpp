@@ -38,7 +38,7 @@ void AssignmentFiles::load(QWidget* window) {
     const QPointer<InstanceAssignments> alive = &assignments_;  // the instance may go while the dialog is open
     const QString file =
         Prompts::openFile(window, tr("Load MIDI Assignments"), folder_, tr("MIDI Assignments (*.zovMIDI)"));
-    if (alive && loadFile(file)) assignments_.setChanged();
+    if (alive && !file.isEmpty() && loadFile(file)) assignments_.setChanged();
 }
 
 void AssignmentFiles::save(QWidget* window) {

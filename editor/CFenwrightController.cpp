@@ -114,9 +114,13 @@ void CFenwrightController::showPageByAction(const QString& name) {
     if (found != actions_.end()) found->second->trigger();
 }
 
+void CFenwrightController::returnToPage(const QString& name) {
+    pageAction_.clear();
+    showPageByAction(name);
+}
+
 void CFenwrightController::showPageDelayed(const QString& name) {
-    delayedPage_ = name;
-    QTimer::singleShot(0, this, [this] { showPageByAction(delayedPage_); });
+    QTimer::singleShot(0, this, [=, this] { showPageByAction(name); });
 }
 
 void CFenwrightController::showInfoText(const QString& text) {
@@ -173,7 +177,7 @@ void CreatePageAction::open() {
 bool TogglePageAction::trigger() {
     emit triggerStart();
     if (controller_.pageName() == page_) {
-        controller_.showPageByAction(returnPage_);
+        controller_.returnToPage(returnPage_);
     } else {
         if (!controller_.pageAction().isEmpty()) returnPage_ = controller_.pageAction();
         open();

@@ -37,6 +37,7 @@ public:
     Page* showPage(const QString& typeName);  // closes the one before; an empty name does only that
     Page* openPage(const Action& action, const QString& typeName);
     virtual void showPageByAction(const QString& name);
+    void returnToPage(const QString& name);     // by its action; the page keeps its own way back
     void showPageDelayed(const QString& name);  // from the event loop
     void showInfoText(const QString& text);     // in the header
 
@@ -59,7 +60,7 @@ private:
     void storePageState();
 
     QPointer<Page> page_;
-    QString pageName_, pageAction_, delayedPage_;
+    QString pageName_, pageAction_;
     QMap<QString, QByteArray> pageStates_;  // by type name
     std::map<QString, std::unique_ptr<Action>> actions_;
 };

@@ -1,8 +1,6 @@
 #include "editor/CFenwrightGUI.h"
 
 #include <QtCore/QThread>
-#include <algorithm>
-#include <cmath>
 
 #include "editor/CFenwrightController.h"
 #include "editor/CFenwrightKeyboardController.h"
@@ -75,14 +73,9 @@ QWidget& CFenwrightGUI::pluginFrame() const {
     return *frame_->PluginFrame;
 }
 
-void CFenwrightGUI::setRootParameter(int index, double value) {
-    if (std::isfinite(value)) router().root()->setParameter(index, static_cast<float>(std::clamp(value, 0.0, 1.0)));
-}
-
 void CFenwrightGUI::editRootParameter(int index, double value) {
-    if (!std::isfinite(value)) return;
     kxDSP* root = router().root();
-    setRootParameter(index, value);
+    root->setParameter(index, static_cast<float>(value));  // which holds it to 0..1
     if (controller_->display) controller_->display->someValueChanged(root, index);
     router().editParameter(root, index, root->getParameter(index));
 }

@@ -26,10 +26,7 @@ public:
     Dispatcher& dispatcher() const { return *dispatcher_; }
     CFenwrightController& controller() const { return *controller_; }
 
-    // For controls that aren't bound by a target. Values are held to 0..1; what is no number is ignored.
-    void setRootParameter(int index, double value);
-    // The same by the user's hand, for the host to record: between touchParameter() and releaseParameter() of the
-    // router.
+    // For controls that aren't bound by a target, between touchParameter() and releaseParameter() of the router.
     void editRootParameter(int index, double value);
 
     void reparent(void* hostWindow, int dx, int dy) override;

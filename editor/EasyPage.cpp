@@ -63,10 +63,8 @@ void EasyPage::send(int key, Values... values) {
 }
 
 void EasyPage::movePosition(MorphPoint place) {
-    window_->setRootParameter(MorphStateX, place.x);
-    window_->setRootParameter(MorphStateY, place.y);
-    Router& router = window_->router();
-    for (const int parameter : {MorphStateX, MorphStateY}) router.childNotification(&router, parameter);
+    window_->router().setWithoutAutomation(MorphStateX, place.x);
+    window_->router().setWithoutAutomation(MorphStateY, place.y);
 }
 
 void EasyPage::showStateMenu(int corner, const QWidget* button) {

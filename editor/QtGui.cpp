@@ -15,7 +15,7 @@ QtGui::QtGui() : QWidget(nullptr, Qt::CustomizeWindowHint | Qt::FramelessWindowH
 }
 
 QtGui::~QtGui() {
-    closePopups();
+    QtGui::detach();
     setModifierGetter(nullptr);
 }
 
@@ -25,12 +25,11 @@ void QtGui::getSize(int& width, int& height) {
 }
 
 void QtGui::reparent(void* hostWindow, int dx, int dy) {
-    if (hostWindow) {
-        winId();  // makes the native window
-        host_.reset(QWindow::fromWinId(reinterpret_cast<WId>(hostWindow)));
-        if (host_) windowHandle()->setParent(host_.get());
-        move(dx, dy);
-    }
+    winId();  // makes the native window
+    std::unique_ptr<QWindow> host(hostWindow ? QWindow::fromWinId(reinterpret_cast<WId>(hostWindow)) : nullptr);
+    windowHandle()->setParent(host.get());
+    host_ = std::move(host);  // the one before would take the editor's window with it
+    if (hostWindow) move(dx, dy);
     show();
     setFocus(Qt::OtherFocusReason);
 }

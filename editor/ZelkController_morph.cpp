@@ -21,9 +21,8 @@ void ZelkController::selectMorphState(int corner) {
     if (held & Qt::AltModifier || root_.getParameter(AutoMorphOn) != 0) return;
 
     Router& router = *plugin_.router();
-    root_.setParameter(MorphStateX, cornerPlaces[corner].x);
-    root_.setParameter(MorphStateY, cornerPlaces[corner].y);
-    for (const int parameter : {MorphStateX, MorphStateY}) router.childNotification(&router, parameter);
+    router.setWithoutAutomation(MorphStateX, cornerPlaces[corner].x);
+    router.setWithoutAutomation(MorphStateY, cornerPlaces[corner].y);
     router.activateCompareLight();
 }
 

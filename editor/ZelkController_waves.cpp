@@ -31,7 +31,7 @@ void ZelkController::loadWave(int slot) {
     waveDialogOpen_ = false;
     send(Preview);  // silence
     if (file.isEmpty()) return;
-    PluginSettings::setValue("Wave Path", file.left(file.lastIndexOf('/')));
+    PluginSettings::setValue("Wave Path", QFileInfo(file).path());
     setWave(slot, file);
 }
 

@@ -35,6 +35,11 @@ void Router::resendAllParameters() {
     for (int i = 0; host_ && isShown(i); ++i) host_->setChildParameter(this, i, root_->getParameter(i));
 }
 
+void Router::setWithoutAutomation(int index, float value) {
+    root_->setParameter(index, value);
+    if (host_) host_->childNotification(this, index);
+}
+
 bool Router::setData(int key, const void* bytes, int length) {
     if (key != fourCharCode("elck")) return root_->setData(key, bytes, length);
     if (!dispatcher_ || !bytes || length < 1) return false;

@@ -30,7 +30,8 @@ public:
     // How the host automates one of its parameters, to be shown at its control; -1 for not at all.
     void setAutomationState(int index, int state);
     int automationState(int index) const { return automationStates_[index]; }
-    void resendAllParameters();  // the host reads none of them by itself
+    void resendAllParameters();                         // the host reads none of them by itself
+    void setWithoutAutomation(int index, float value);  // the host sees the new value, but doesn't record it
 
     // `elck` stops the editor's display of changes when its first byte is 1, and starts it otherwise.
     bool setData(int key, const void* bytes, int length) override;

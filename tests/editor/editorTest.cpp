@@ -54,6 +54,8 @@ TEST_F(EditorTest, SetupReturnsToThePageBeforeIt) {
             press(key);
             EXPECT_EQ(page(), before) << key;
         }
+    for (const char* key : {"MainPageButton", "SetupPageButton", "SetupPageButton", "MainPageButton"}) press(key);
+    EXPECT_EQ(page(), "EasyPage");  // the main page still knows where it was opened from
 }
 
 TEST_F(EditorTest, AKnobMovesTheSoundAndTheHostRecordsIt) {
