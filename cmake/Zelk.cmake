@@ -55,11 +55,10 @@ function(zelk_library name)
     set_property(GLOBAL APPEND PROPERTY ZELK_ROOMS ${name})
 endfunction()
 
-# zelk_tests(NAME [QT] [DISPLAY] [SOURCES extra...] [DEPENDS targets...])
-# One test program from every source file of the calling folder. Its tests run from the repository's root; with DISPLAY
-# one after the other, since their windows would cover each other.
+# zelk_tests(NAME [QT] [SOURCES extra...] [DEPENDS targets...])
+# One test program from every source file of the calling folder. Its tests run from the repository's root.
 function(zelk_tests name)
-    cmake_parse_arguments(ARG "QT;DISPLAY" "" "SOURCES;DEPENDS" ${ARGN})
+    cmake_parse_arguments(ARG "QT" "" "SOURCES;DEPENDS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
     add_executable(${name} ${sources} ${ARG_SOURCES})
     target_link_libraries(${name} PRIVATE ${ARG_DEPENDS} test_support)
@@ -71,11 +70,8 @@ function(zelk_tests name)
         set(chosen "*Threads*")
     endif()
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
-    if(ARG_DISPLAY)
-        set(properties PROPERTIES RESOURCE_LOCK display)
-    endif()
     gtest_discover_tests(${name} TEST_PREFIX ${folder}/ TEST_FILTER ${chosen}
-        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_TIMEOUT 60 ${properties})
+        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_TIMEOUT 60)
 endfunction()
 
 # zelk_fuzz(NAME [DEPENDS targets...])

@@ -70,6 +70,12 @@ protected:
         mouse.release(x, y);
         wait(view);
     }
+    // Above the windows of other tests on this screen, until they open more.
+    static void raise(const View& view) {
+        Display* const display = XOpenDisplay(nullptr);
+        XRaiseWindow(display, view.window());
+        XCloseDisplay(display);
+    }
     std::unique_ptr<Instance> instance;
 };
 
@@ -105,10 +111,14 @@ TEST_F(ProductView, PagesResizeTheWindowAndReturnWithTheSession) {
         wait(view);
         EXPECT_EQ(view.width(), 1175);
         EXPECT_EQ(view.height(), 585);
-        const View::Picture picture = view.picture();
         std::set<int> colours;
-        for (std::size_t i = 0; i < picture.rgb.size(); i += 3)
-            colours.insert(picture.rgb[i] << 16 | picture.rgb[i + 1] << 8 | picture.rgb[i + 2]);
+        for (int tries = 0; colours.size() <= 200 && tries < 20; ++tries) {
+            raise(view);
+            wait(view);
+            const View::Picture picture = view.picture();
+            for (std::size_t i = 0; i < picture.rgb.size(); i += 3)
+                colours.insert(picture.rgb[i] << 16 | picture.rgb[i + 1] << 8 | picture.rgb[i + 2]);
+        }
         EXPECT_GT(colours.size(), 200u);
         click(view, wavePageX, wavePageY);
         EXPECT_EQ(view.height(), 403);
