@@ -13,7 +13,7 @@ std::string environment(const char* name) {
     return value ? value : "";
 }
 
-// A folder of the XDG base directory specification: a variable names it, or it lies below the home folder.
+// One of the folders that Linux desktops agree on: a variable names it, or it lies below the home folder.
 std::string baseFolder(const char* variable, const char* belowHome) {
     const std::string folder = environment(variable), home = environment("HOME");
     if (!folder.empty() || home.empty()) return folder;

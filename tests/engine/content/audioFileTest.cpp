@@ -24,7 +24,7 @@ double ramp(int frame, int channel) {
     return (frame - 500) / 512.0 * (channel == 0 ? 1 : -0.5);
 }
 
-const AudioSpec codings[] = {
+const AudioLayout codings[] = {
     {Container::Wav, 8},
     {Container::Wav, 16},
     {Container::Wav, 24, false, 2},
@@ -48,9 +48,9 @@ const AudioSpec codings[] = {
     {Container::Caf, 32, true, 2, 44100, 1000, true},
 };
 
-std::string nameOf(const AudioSpec& spec) {
-    return "container " + std::to_string(static_cast<int>(spec.container)) + ", " + std::to_string(spec.bits) +
-           (spec.isFloat ? " bit float" : " bit") + ", " + std::to_string(spec.channels) + " channels";
+std::string nameOf(const AudioLayout& layout) {
+    return "container " + std::to_string(static_cast<int>(layout.container)) + ", " + std::to_string(layout.bits) +
+           (layout.isFloat ? " bit float" : " bit") + ", " + std::to_string(layout.channels) + " channels";
 }
 
 // What an independent library makes of the same bytes.
@@ -81,34 +81,34 @@ std::vector<float> readWithSndfile(std::string& bytes, SF_INFO& info) {
 
 TEST(AudioFile, ReadsTheSameFramesFromEveryContainerAndCoding) {
     const Chunks after = {{"LIST", "INFOxyz"}};  // of odd length
-    for (AudioSpec spec : codings) {
-        SCOPED_TRACE(nameOf(spec));
-        const bool isWave64 = spec.container == Container::Wave64;
-        std::string bytes = makeAudio(spec, ramp, {{"junk", "1234"}}, after);
+    for (AudioLayout layout : codings) {
+        SCOPED_TRACE(nameOf(layout));
+        const bool isWave64 = layout.container == Container::Wave64;
+        std::string bytes = makeAudio(layout, ramp, {{"junk", "1234"}}, after);
         const auto sample = read(bytes);
         ASSERT_TRUE(sample);
         ASSERT_EQ(sample->frames, 1000);
-        ASSERT_EQ(sample->channels, spec.channels);
+        ASSERT_EQ(sample->channels, layout.channels);
         EXPECT_EQ(sample->rate, 44100);
-        EXPECT_EQ(sample->bits, spec.bits);
-        EXPECT_EQ(sample->format, spec.bits <= 16 ? Sample::Int16 : Sample::Float32);
+        EXPECT_EQ(sample->bits, layout.bits);
+        EXPECT_EQ(sample->format, layout.bits <= 16 ? Sample::Int16 : Sample::Float32);
 
         // The library takes what follows the data in Wave64 for audio.
         SF_INFO info;
-        std::string judged = isWave64 ? makeAudio(spec, ramp) : bytes;
+        std::string judged = isWave64 ? makeAudio(layout, ramp) : bytes;
         const auto expected = readWithSndfile(judged, info);
-        ASSERT_EQ(expected.size(), 1000u * spec.channels);
-        const float step = static_cast<float>(std::ldexp(1, 1 - std::min(spec.bits, 24)));
+        ASSERT_EQ(expected.size(), 1000u * layout.channels);
+        const float step = static_cast<float>(std::ldexp(1, 1 - std::min(layout.bits, 24)));
         float worst = 0, worstRamp = 0;
-        for (int i = 0; i < 1000 * spec.channels; ++i) {
+        for (int i = 0; i < 1000 * layout.channels; ++i) {
             worst = std::max(worst, std::abs(valueAt(*sample, i) - expected[i]));
-            const double made = ramp(i / spec.channels, i % spec.channels);
+            const double made = ramp(i / layout.channels, i % layout.channels);
             worstRamp = std::max(worstRamp, std::abs(valueAt(*sample, i) - static_cast<float>(made)));
         }
         EXPECT_LE(worst, 1e-7);
         EXPECT_LE(worstRamp, step);
         // Interpolation may read a little behind the end.
-        for (int i = 0; i < 4 * spec.channels; ++i) EXPECT_EQ(valueAt(*sample, 1000 * spec.channels + i), 0);
+        for (int i = 0; i < 4 * layout.channels; ++i) EXPECT_EQ(valueAt(*sample, 1000 * layout.channels + i), 0);
     }
 }
 

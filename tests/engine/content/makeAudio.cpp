@@ -25,29 +25,29 @@ bool MemoryFile::write(const void* data, std::int64_t length) {
 
 namespace {
 
-std::string encode(const AudioSpec& spec, double value) {
-    const bool isWave = spec.container <= Container::Wave64, isBig = !isWave && !spec.littleEndian;
+std::string encode(const AudioLayout& layout, double value) {
+    const bool isWave = layout.container <= Container::Wave64, isBig = !isWave && !layout.littleEndian;
     std::string bytes;
-    if (spec.isFloat) {
-        bytes = spec.bits == 32 ? little(static_cast<float>(value)) : little(value);
+    if (layout.isFloat) {
+        bytes = layout.bits == 32 ? little(static_cast<float>(value)) : little(value);
     } else {
-        const double full = std::ldexp(1, spec.bits - 1);
+        const double full = std::ldexp(1, layout.bits - 1);
         auto step = static_cast<std::int64_t>(std::clamp(std::floor(value * full + 0.5), -full, full - 1));
-        if (spec.bits == 8 && isWave) step += 128;
-        bytes = little(step).substr(0, spec.bits / 8);
+        if (layout.bits == 8 && isWave) step += 128;
+        bytes = little(step).substr(0, layout.bits / 8);
     }
     if (isBig) std::reverse(bytes.begin(), bytes.end());
     return bytes;
 }
 
-std::string waveFormat(const AudioSpec& spec) {
-    const int frameBytes = spec.channels * spec.bits / 8, tag = spec.isFloat ? 3 : 1;
-    const bool extensible = spec.container == Container::WavExtensible;
-    std::string format = little<std::uint16_t>(extensible ? 0xFFFE : tag) + little<std::uint16_t>(spec.channels) +
-                         little<std::uint32_t>(spec.rate) + little<std::uint32_t>(spec.rate * frameBytes) +
-                         little<std::uint16_t>(frameBytes) + little<std::uint16_t>(spec.bits);
+std::string waveFormat(const AudioLayout& layout) {
+    const int frameBytes = layout.channels * layout.bits / 8, tag = layout.isFloat ? 3 : 1;
+    const bool extensible = layout.container == Container::WavExtensible;
+    std::string format = little<std::uint16_t>(extensible ? 0xFFFE : tag) + little<std::uint16_t>(layout.channels) +
+                         little<std::uint32_t>(layout.rate) + little<std::uint32_t>(layout.rate * frameBytes) +
+                         little<std::uint16_t>(frameBytes) + little<std::uint16_t>(layout.bits);
     if (extensible) {
-        format += little<std::uint16_t>(22) + little<std::uint16_t>(spec.bits) + little<std::uint32_t>(0);
+        format += little<std::uint16_t>(22) + little<std::uint16_t>(layout.bits) + little<std::uint32_t>(0);
         format += little<std::uint16_t>(tag) + std::string("\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14);
     }
     return format;
@@ -58,20 +58,20 @@ std::string extendedFloat(int value) {  // 80 bits, for whole numbers above 0
     return big<std::uint16_t>(16383 + exponent) + big<std::uint64_t>(std::uint64_t(value) << (63 - exponent));
 }
 
-std::string aiffFormat(const AudioSpec& spec) {
-    std::string format = big<std::uint16_t>(spec.channels) + big<std::uint32_t>(spec.frames) +
-                         big<std::uint16_t>(spec.bits) + extendedFloat(spec.rate);
-    if (spec.container == Container::Aifc) {
-        format += spec.isFloat ? (spec.bits == 32 ? "fl32" : "fl64") : spec.littleEndian ? "sowt" : "NONE";
+std::string aiffFormat(const AudioLayout& layout) {
+    std::string format = big<std::uint16_t>(layout.channels) + big<std::uint32_t>(layout.frames) +
+                         big<std::uint16_t>(layout.bits) + extendedFloat(layout.rate);
+    if (layout.container == Container::Aifc) {
+        format += layout.isFloat ? (layout.bits == 32 ? "fl32" : "fl64") : layout.littleEndian ? "sowt" : "NONE";
         format += std::string("\0\0", 2);  // an empty name
     }
     return format;
 }
 
-std::string cafFormat(const AudioSpec& spec) {
-    const std::uint32_t flags = (spec.isFloat ? 1 : 0) | (spec.littleEndian ? 2 : 0);
-    return big<double>(spec.rate) + "lpcm" + big(flags) + big<std::uint32_t>(spec.channels * spec.bits / 8) +
-           big<std::uint32_t>(1) + big<std::uint32_t>(spec.channels) + big<std::uint32_t>(spec.bits);
+std::string cafFormat(const AudioLayout& layout) {
+    const std::uint32_t flags = (layout.isFloat ? 1 : 0) | (layout.littleEndian ? 2 : 0);
+    return big<double>(layout.rate) + "lpcm" + big(flags) + big<std::uint32_t>(layout.channels * layout.bits / 8) +
+           big<std::uint32_t>(1) + big<std::uint32_t>(layout.channels) + big<std::uint32_t>(layout.bits);
 }
 
 std::string waveId(const std::string& id) {
@@ -95,23 +95,23 @@ std::string makeChunk(Container container, const std::string& id, std::string bo
 
 }  // namespace
 
-std::string makeAudio(const AudioSpec& spec, const Signal& signal, const Chunks& before, const Chunks& after) {
+std::string makeAudio(const AudioLayout& layout, const Signal& signal, const Chunks& before, const Chunks& after) {
     std::string data;
-    for (int frame = 0; frame < spec.frames; ++frame)
-        for (int channel = 0; channel < spec.channels; ++channel) data += encode(spec, signal(frame, channel));
+    for (int frame = 0; frame < layout.frames; ++frame)
+        for (int channel = 0; channel < layout.channels; ++channel) data += encode(layout, signal(frame, channel));
 
-    const Container container = spec.container;
+    const Container container = layout.container;
     std::string body;
     const auto add = [&](const std::string& id, const std::string& bytes) { body += makeChunk(container, id, bytes); };
     switch (container) {
         case Container::Aiff:
-        case Container::Aifc: add("COMM", aiffFormat(spec)); break;
-        case Container::Caf: add("desc", cafFormat(spec)); break;
+        case Container::Aifc: add("COMM", aiffFormat(layout)); break;
+        case Container::Caf: add("desc", cafFormat(layout)); break;
         case Container::Rf64:
             add("ds64", little<std::uint64_t>(0) + little<std::uint64_t>(data.size()) +
-                            little<std::uint64_t>(spec.frames) + little<std::uint32_t>(0));
+                            little<std::uint64_t>(layout.frames) + little<std::uint32_t>(0));
             [[fallthrough]];
-        default: add("fmt ", waveFormat(spec));
+        default: add("fmt ", waveFormat(layout));
     }
     for (const auto& [id, bytes] : before) add(id, bytes);
     switch (container) {

@@ -40,7 +40,7 @@ std::string big(Value value) {
 
 enum class Container { Wav, WavExtensible, Rf64, Wave64, Aiff, Aifc, Caf };
 
-struct AudioSpec {
+struct AudioLayout {
     Container container = Container::Wav;
     int bits = 16;
     bool isFloat = false;
@@ -53,7 +53,8 @@ struct AudioSpec {
 using Signal = std::function<double(int frame, int channel)>;
 using Chunks = std::vector<std::pair<std::string, std::string>>;
 
-std::string makeAudio(const AudioSpec& spec, const Signal& signal, const Chunks& before = {}, const Chunks& after = {});
+std::string makeAudio(const AudioLayout& layout, const Signal& signal, const Chunks& before = {},
+                      const Chunks& after = {});
 
 std::string samplerChunk(int root, double sharp, std::uint32_t loopStart, std::uint32_t lastLoopFrame);
 std::string tempoChunk(float tempo, std::uint32_t flags = 0, int root = 0);
