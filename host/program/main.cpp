@@ -104,6 +104,8 @@ void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
     const Player player(instance);
     std::printf("%s\n", player.report.c_str());
     std::fflush(stdout);
+    // From here on the plug-in prints a line for every click. Developers find them by sending the output elsewhere.
+    if (isatty(STDOUT_FILENO) && !std::freopen("/dev/null", "w", stdout)) std::clearerr(stdout);
     while (!view->isClosed()) {
         instance.module().handleEvents(20);
         view->idle();
