@@ -25,6 +25,7 @@ void Engine::prepare(float sampleRate) {
     noiseBands_ = NoiseBands::forRate(sampleRate);
     performance_.noiseBands = noiseBands_.get();
     for (Voice& voice : voices_) voice.stop();
+    heldSince_.fill(0);
 }
 
 void Engine::setParameter(int parameter, float value) {
@@ -61,7 +62,7 @@ void Engine::absorbChanges() {
     bool blendAll = macros_ != before;
     const bool silent = !sounding();
     changes_.collect([&](int parameter, float) {
-        blendAll |= parameter >= MorphSpectralStyle || (parameter >= EasySpectralStyle && parameter <= EasyUserAssign);
+        blendAll |= parameter >= MorphSpectralStyle || isMacroOffset(parameter);
         applyBlended(parameter, silent);
     });
     if (!blendAll) return;
@@ -108,7 +109,7 @@ void Engine::noteOn(const NoteStart& note) {
             voice.release();
 
     Voice& voice = takeVoice();
-    voice.age = performance_.newestNote = notesPlayed_;
+    voice.age = notesPlayed_;
     voice.start(note, performance_, legato ? lastPitch_ : -1, static_cast<std::uint32_t>(notesPlayed_ * 2654435761u));
 }
 
@@ -185,6 +186,11 @@ void Engine::renderPart(float* left, float* right, int frames) {
     follow(performance_.wheels.modulation, wheels_.modulation);
     follow(performance_.wheels.touch, wheels_.touch);
     follow(performance_.wheels.expression, wheels_.expression);
+
+    performance_.newestNote = 0;
+    for (const Voice& voice : voices_)
+        if (voice.state() != Voice::Idle && voice.state() != Voice::Fading)
+            performance_.newestNote = std::max(performance_.newestNote, voice.age);
 
     int partials = 0;
     for (Voice& voice : voices_) {

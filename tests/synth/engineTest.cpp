@@ -112,6 +112,22 @@ TEST(Engine, PedalHoldsAndNotesMakeRoom) {
     EXPECT_FALSE(engine->sounding());
 }
 
+// Displays and shared wave positions follow the newest note; when it ends, the one before takes over.
+TEST(Engine, OlderNoteIsShownWhenTheNewestHasEnded) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->noteOn({48, 1});
+    engine->noteOn({60, 1});
+    for (const float fundamental : {261.6f, 130.8f}) {
+        engine->shot.state = SpectrumShot::Wanted;
+        render(*engine, 441, 441);
+        EXPECT_EQ(engine->shot.state, SpectrumShot::Taken);
+        EXPECT_NEAR(engine->shot.fundamental, fundamental, 0.1f);
+        engine->noteOff(60);
+        render(*engine, 44100, 441);
+    }
+}
+
 TEST(Engine, SoundDoesNotDependOnHowBlocksAreCut) {
     std::vector<float> whole;
     for (const int block : {4096, 1, 63, 1000}) {
