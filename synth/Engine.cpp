@@ -99,9 +99,15 @@ void Engine::noteOn(const NoteStart& note) {
     const bool legato = settings_.settings().polyphony == 1;
     heldSince_[note.note] = ++notesPlayed_;
     lastStart_[note.note] = note;
-    if (legato)
-        for (Voice& voice : voices_)
-            if (voice.state() == Voice::Held) return voice.retarget(note, performance_);
+    if (legato) {
+        Voice* gliding = nullptr;
+        for (Voice& voice : voices_) {
+            if (voice.state() != Voice::Held) continue;
+            if (gliding) voice.fade();  // left of a chord from before there was only one voice
+            gliding = gliding ? gliding : &voice;
+        }
+        if (gliding) return gliding->retarget(note, performance_);
+    }
 
     // The same key again takes over from its released note, so that repeated notes don't pile up.
     for (Voice& voice : voices_)
@@ -123,10 +129,12 @@ void Engine::releaseOrHold(Voice& voice) {
 void Engine::noteOff(int note) {
     if (note < 0 || note > 127) return;
     heldSince_[note] = 0;
+    const auto last = std::max_element(heldSince_.begin(), heldSince_.end());
+    const auto held =
+        std::count_if(voices_.begin(), voices_.end(), [](const Voice& v) { return v.state() == Voice::Held; });
     for (Voice& voice : voices_) {
         if (voice.state() != Voice::Held || voice.note() != note) continue;
-        const auto last = std::max_element(heldSince_.begin(), heldSince_.end());
-        if (settings_.settings().polyphony == 1 && *last > 0)
+        if (settings_.settings().polyphony == 1 && held == 1 && *last > 0)
             voice.retarget(lastStart_[last - heldSince_.begin()], performance_);
         else
             releaseOrHold(voice);

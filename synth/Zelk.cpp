@@ -275,6 +275,8 @@ void Zelk::pollObserver() {
     for (int i = 0; i < slotCount; ++i)
         if (sourceChanged_[i].exchange(false)) reportData(ModuleChanged + i);
 
+    engine_.reclaimWaves();
+
     SpectrumShot& shot = engine_.shot;
     const bool taken = shot.state.load(std::memory_order_acquire) == SpectrumShot::Taken;
     const bool sounding = engine_.soundingPartials() > 0;
