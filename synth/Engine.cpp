@@ -25,6 +25,7 @@ void Engine::prepare(float sampleRate) {
     noiseBands_ = NoiseBands::forRate(sampleRate);
     performance_.noiseBands = noiseBands_.get();
     for (Voice& voice : voices_) voice.stop();
+    heldSince_.fill(0);
 }
 
 void Engine::setParameter(int parameter, float value) {
@@ -61,7 +62,7 @@ void Engine::absorbChanges() {
     bool blendAll = macros_ != before;
     const bool silent = !sounding();
     changes_.collect([&](int parameter, float) {
-        blendAll |= parameter >= MorphSpectralStyle || (parameter >= EasySpectralStyle && parameter <= EasyUserAssign);
+        blendAll |= parameter >= MorphSpectralStyle || isMacroOffset(parameter);
         applyBlended(parameter, silent);
     });
     if (!blendAll) return;
@@ -98,9 +99,15 @@ void Engine::noteOn(const NoteStart& note) {
     const bool legato = settings_.settings().polyphony == 1;
     heldSince_[note.note] = ++notesPlayed_;
     lastStart_[note.note] = note;
-    if (legato)
-        for (Voice& voice : voices_)
-            if (voice.state() == Voice::Held) return voice.retarget(note, performance_);
+    if (legato) {
+        Voice* gliding = nullptr;
+        for (Voice& voice : voices_) {
+            if (voice.state() != Voice::Held) continue;
+            if (gliding) voice.fade();  // left of a chord from before there was only one voice
+            gliding = gliding ? gliding : &voice;
+        }
+        if (gliding) return gliding->retarget(note, performance_);
+    }
 
     // The same key again takes over from its released note, so that repeated notes don't pile up.
     for (Voice& voice : voices_)
@@ -108,7 +115,7 @@ void Engine::noteOn(const NoteStart& note) {
             voice.release();
 
     Voice& voice = takeVoice();
-    voice.age = performance_.newestNote = notesPlayed_;
+    voice.age = notesPlayed_;
     voice.start(note, performance_, legato ? lastPitch_ : -1, static_cast<std::uint32_t>(notesPlayed_ * 2654435761u));
 }
 
@@ -122,10 +129,12 @@ void Engine::releaseOrHold(Voice& voice) {
 void Engine::noteOff(int note) {
     if (note < 0 || note > 127) return;
     heldSince_[note] = 0;
+    const auto last = std::max_element(heldSince_.begin(), heldSince_.end());
+    const auto held =
+        std::count_if(voices_.begin(), voices_.end(), [](const Voice& v) { return v.state() == Voice::Held; });
     for (Voice& voice : voices_) {
         if (voice.state() != Voice::Held || voice.note() != note) continue;
-        const auto last = std::max_element(heldSince_.begin(), heldSince_.end());
-        if (settings_.settings().polyphony == 1 && *last > 0)
+        if (settings_.settings().polyphony == 1 && held == 1 && *last > 0)
             voice.retarget(lastStart_[last - heldSince_.begin()], performance_);
         else
             releaseOrHold(voice);
@@ -185,6 +194,11 @@ void Engine::renderPart(float* left, float* right, int frames) {
     follow(performance_.wheels.modulation, wheels_.modulation);
     follow(performance_.wheels.touch, wheels_.touch);
     follow(performance_.wheels.expression, wheels_.expression);
+
+    performance_.newestNote = 0;
+    for (const Voice& voice : voices_)
+        if (voice.state() != Voice::Idle && voice.state() != Voice::Fading)
+            performance_.newestNote = std::max(performance_.newestNote, voice.age);
 
     int partials = 0;
     for (Voice& voice : voices_) {

@@ -25,6 +25,7 @@ public:
     void setModule(int slot, const ModuleKind* kind);                                          // null empties the slot
     void setWaves(std::unique_ptr<const WaveFiles> files) { waves_.publish(std::move(files)); }  // one thread only
     const WaveFiles& waves() const { return *waves_.current(); }                                 // the same
+    void reclaimWaves() { waves_.reclaim(); }                       // the same, now and then
     void setUserTarget(int parameter) { userTarget_ = parameter; }  // of the last macro; -1 for none
     int userTarget() const { return userTarget_; }
     // A factor that the gain macro left behind when it was applied for good.

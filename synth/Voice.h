@@ -32,7 +32,7 @@ struct Performance {
     float lfoPhase[3] = {};              // where free LFOs stand
     const NoiseBands* noiseBands = nullptr;
     const WaveFiles* waves = nullptr;
-    std::uint64_t newestNote = 0;                   // its Voice::age
+    std::uint64_t newestNote = 0;                   // the Voice::age of the newest that sounds
     std::array<float, waveSlotCount> waveTravel{};  // where the newest note is in the files
     SpectrumShot* shot = nullptr;                   // filled by the newest note when it is wanted
     Spectrum* scratch = nullptr;                    // for whichever voice is at work

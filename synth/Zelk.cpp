@@ -80,20 +80,25 @@ void Zelk::setWave(int slot, std::shared_ptr<const WaveSpectrum> spectrum, const
         displays_.drawWave(slot - 1, wave(slot));
     else if (const int holder = slotOf("Wave"); holder >= 0)
         displays_.drawSlotWave(holder, wave(0));
-    reportData(WaveName + slot);
-    reportData(WavePath + slot);
+    reportWaves();
     if (slot > 0) reportData(WaveOverview + slot - 1);
 }
 
 bool Zelk::loadWave(int slot, const std::string& path) {
     std::shared_ptr<const WaveSpectrum> spectrum = Zov::Spectral::loadWave(path);
     const bool loaded = spectrum != nullptr;
-    if (loaded) setWave(slot, std::move(spectrum), path);
-    for (int i = 0; !loaded && i < waveSlots; ++i) {
+    if (loaded)
+        setWave(slot, std::move(spectrum), path);
+    else
+        reportWaves();
+    return loaded;
+}
+
+void Zelk::reportWaves() {
+    for (int i = 0; i < waveSlots; ++i) {
         reportData(WaveName + i);
         reportData(WavePath + i);
     }
-    return loaded;
 }
 
 void Zelk::setWavePath(int slot, const std::string& path) {
@@ -115,9 +120,8 @@ void Zelk::setAssigning(bool on) {
 }
 
 void Zelk::setUserTarget(int parameter) {
-    const bool valid = parameter >= firstSynthParameter && parameter < presetParameterCount;
-    engine_.setUserTarget(valid ? parameter : -1);
-    userTargetName_ = valid ? records_[parameter].label : "Click To Assign...";
+    engine_.setUserTarget(isBlended(parameter) ? parameter : -1);
+    userTargetName_ = isBlended(parameter) ? records_[parameter].label : "Click To Assign...";
     assigning_ = false;
     reportData(UserAssignName);
 }
@@ -271,6 +275,8 @@ void Zelk::pollObserver() {
     for (int i = 0; i < slotCount; ++i)
         if (sourceChanged_[i].exchange(false)) reportData(ModuleChanged + i);
 
+    engine_.reclaimWaves();
+
     SpectrumShot& shot = engine_.shot;
     const bool taken = shot.state.load(std::memory_order_acquire) == SpectrumShot::Taken;
     const bool sounding = engine_.soundingPartials() > 0;
@@ -299,10 +305,7 @@ void Zelk::pollObserver() {
 
 void Zelk::reportAll() {
     reportData(PresetName);
-    for (int i = 0; i < waveSlots; ++i) {
-        reportData(WaveName + i);
-        reportData(WavePath + i);
-    }
+    reportWaves();
     for (int i = 0; i < slotCount; ++i) reportData(ModuleChanged + i);
     for (int i = 0; i < 4; ++i) envelopeChanged_[i] = true;
     reportData(UserAssignName);

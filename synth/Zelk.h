@@ -90,6 +90,7 @@ public:
 
 private:
     void reportData(int key) { report(kxObserver::DataChanged, key); }
+    void reportWaves();  // names and paths
 
     Zov::Spectral::Engine engine_;
     std::vector<ParameterRecord> records_;

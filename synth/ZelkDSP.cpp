@@ -119,8 +119,7 @@ void ZelkDSP::setParameter(int index, float value) {
     forward(index, value);
     kxDSP::setParameter(index, value);
 
-    if (synth_->engine().userTarget() < 0 && onOwnThread() && synth_->assigning() &&
-        within(index, firstSynthParameter, blendedParameterCount) &&
+    if (synth_->engine().userTarget() < 0 && onOwnThread() && synth_->assigning() && isBlended(index) &&
         getParameterInfo(index)->type->getStepCount() == 0) {
         synth_->setUserTarget(index);
         stateChanged();
@@ -227,7 +226,8 @@ bool ZelkDSP::followPath(const MorphBlock& block, float position) {
 }
 
 void ZelkDSP::travel(int frames) {
-    if (!isOn(getParameter(AutoMorphOn)) || loading_) return;
+    if (!isOn(getParameter(AutoMorphOn))) return travel_.restart();  // a journey that went only once can start again
+    if (loading_) return;
     const RtPublished<const MorphBlock>::Reader block(published_);
     if (block->segmentCount() == 0) return;
     const float speed = getParameter(AutoMorphSpeed);

@@ -31,6 +31,12 @@ using ParameterValues = std::array<Relaxed<float>, ParameterCount>;
 // Reaches the synth parameters 27..246: the values that a preset stores.
 constexpr int blendedParameterCount = 220;
 
+// Whether a macro can move the parameter: not another macro, and not what moves the morph.
+constexpr bool isBlended(int parameter) {
+    return parameter >= firstSynthParameter && parameter < firstSynthParameter + blendedParameterCount &&
+           !isMacroOffset(parameter) && !drivesMorph(parameter);
+}
+
 struct MacroState {
     std::array<const ModuleKind*, slotCount> kinds{};  // null: empty
     int userTarget = -1;                               // the parameter that the last macro moves, -1 for none

@@ -199,6 +199,13 @@ constexpr int slotParameter(int slot, int offset) {
     return Shaper1Main + slot * slotStride + offset;
 }
 
+constexpr bool isMacroOffset(int parameter) {
+    return parameter >= EasySpectralStyle && parameter <= EasyUserAssign;
+}
+constexpr bool drivesMorph(int parameter) {
+    return parameter >= MorphStatePath && parameter <= AutoMorphSync;
+}
+
 // The records in order, as a new instance starts with them. Every instance keeps a copy of its own, because a module
 // brings its own labels and types.
 const std::vector<ParameterRecord>& parameterRecords();

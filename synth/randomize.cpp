@@ -14,12 +14,8 @@ float chance() {
     return static_cast<float>(engineRand()) / 32767;
 }
 
-bool isMorphDrive(int parameter) {
-    return parameter >= MorphStatePath && parameter <= AutoMorphSync;
-}
-
 bool mayChange(int parameter, const ParameterRecord& record) {
-    if (record.type->getStepCount() > 0 || isMorphDrive(parameter)) return false;
+    if (record.type->getStepCount() > 0 || drivesMorph(parameter)) return false;
     return parameter > BendRange && parameter != UnsyncDepth;
 }
 
@@ -31,8 +27,7 @@ float aimOf(int parameter, const Zelk& synth, float x) {
         if (kind && kind->name == std::string_view("Gain")) return 0.4f + 0.2f * x;
         return kind && kind->group == ModuleKind::Filtering ? 0.3f + 0.5f * x : x;
     }
-    if (parameter >= EasySpectralStyle && parameter <= EasyUserAssign)
-        return parameter == EasyGain ? 0.5f : 0.25f + 0.5f * x;
+    if (isMacroOffset(parameter)) return parameter == EasyGain ? 0.5f : 0.25f + 0.5f * x;
     if (parameter >= Env1Attack && parameter <= Env3Release) {
         switch ((parameter - Env1Attack) % 5) {
             case 0: return x > 0.3f ? 0 : x;  // attack
@@ -93,8 +88,7 @@ void ZelkDSP::applyMacros() {
     }
     for (int i = 0; i < blendedParameterCount; ++i) {
         const int parameter = firstSynthParameter + i;
-        const bool isMacro = parameter >= EasySpectralStyle && parameter <= EasyUserAssign;
-        if (!isMacro && !isMorphDrive(parameter)) set(parameter, values[i]);
+        if (isBlended(parameter)) set(parameter, values[i]);
     }
     report(kxObserver::DataChanged, ZelkRootData::MorphChanged);
     stateChanged();

@@ -8,7 +8,7 @@ namespace {
 void adder(const ModuleMoment& t, Spectrum& s) {
     const float slope = 2 * t.adjust[0], first = 1 + 63 * t.adjust[1] * t.adjust[1];
     // The flatter the slope, the more partials add up.
-    const float even = evenLevel(static_cast<float>(s.count));
+    const float even = evenLevel(heardPartials(t, s));
     const float level = t.loudness * t.main * t.main * powerOf(even, std::max(1 - slope, 0.0f));
     for (int i = 0; i < s.count; ++i)
         s.level[i] += level * exp2Of(-slope * harmonic.log2[i]) * clamp01(harmonic.number[i] - first + 1);

@@ -72,15 +72,17 @@ void doubleWave(const ModuleMoment& t, Spectrum& s) {
         const float hurry = exp2Of(std::clamp(2 * signedSquare(own.acceleration) * t.seconds, -6.0f, 6.0f));
         waves.travel(f + 1, 4 * signedSquare(own.speed) * hurry * t.tick, own.start, own.end);
         const float shift = exp2Of(-2 * (2 * own.shift - 1));
-        const float stretch = set.formants ? shift * t.fundamental / file->fundamental : shift;
+        const float spacing = set.formants ? t.fundamental / file->fundamental : 1;
+        // The lower the note, the more of its partials stand under the same spectrum and add up.
+        const float even = powerOf(spacing, 0.63f);
         const float share = !both || set.sides ? 1 : f ? set.morph : 1 - set.morph;
         for (int channel = 0, known = -1; channel < 2; ++channel) {
             if (both && set.sides && channel != f) continue;
             if (known != channel % file->channels) {
                 known = channel % file->channels;
-                waves.read(f + 1, known, stretch, s.count, levels.data());
+                waves.read(f + 1, known, shift * spacing, s.count, levels.data());
             }
-            const float gain = 4 * own.level * own.level * share;
+            const float gain = 4 * own.level * own.level * share * even;
             for (int i = 0; i < s.count; ++i) sides[channel].level[i] += gain * levels[i];
         }
     }

@@ -79,6 +79,25 @@ TEST(Engine, OneVoiceGlidesAndReturnsToTheKeyStillHeld) {
     EXPECT_FALSE(engine->sounding());
 }
 
+// As when another preset is loaded while keys are down.
+TEST(Engine, ChordMakesWayWhenOneVoiceRemains) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(NumSine, 0.2f);  // 32 partials
+    for (const int note : {36, 43, 48}) engine->noteOn({note, 1});
+    engine->setParameter(Polyphony, 0);
+    render(*engine, 4410, 441);
+    engine->noteOff(43);
+    render(*engine, 44100, 441);
+    EXPECT_EQ(engine->soundingPartials(), 2 * 32);
+    engine->noteOn({50, 1});
+    render(*engine, 4410, 441);
+    EXPECT_EQ(engine->soundingPartials(), 32);
+    for (const int note : {36, 48, 50}) engine->noteOff(note);
+    render(*engine, 44100, 441);
+    EXPECT_FALSE(engine->sounding());
+}
+
 // The bend lowers partials into hearing that were too high when the note began.
 TEST(Engine, BentNoteKeepsItsSpectrum) {
     const auto engine = std::make_unique<Engine>();
@@ -110,6 +129,22 @@ TEST(Engine, PedalHoldsAndNotesMakeRoom) {
     engine->controller(64, 0);
     render(*engine, 44100, 441);
     EXPECT_FALSE(engine->sounding());
+}
+
+// Displays and shared wave positions follow the newest note; when it ends, the one before takes over.
+TEST(Engine, OlderNoteIsShownWhenTheNewestHasEnded) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->noteOn({48, 1});
+    engine->noteOn({60, 1});
+    for (const float fundamental : {261.6f, 130.8f}) {
+        engine->shot.state = SpectrumShot::Wanted;
+        render(*engine, 441, 441);
+        EXPECT_EQ(engine->shot.state, SpectrumShot::Taken);
+        EXPECT_NEAR(engine->shot.fundamental, fundamental, 0.1f);
+        engine->noteOff(60);
+        render(*engine, 44100, 441);
+    }
 }
 
 TEST(Engine, SoundDoesNotDependOnHowBlocksAreCut) {

@@ -364,6 +364,31 @@ TEST_F(Root, MorphBlockFromOutsideIsMadeSafe) {
     EXPECT_FALSE(send(349, point));  // it is full
 }
 
+TEST_F(Root, TravelThatWentOnceStartsAgainWithItsSwitch) {
+    const float from[] = {0, 0}, to[] = {1, 1};
+    send(348, from);
+    send(348, to);
+    root->setParameter(AutoMorphMode, 0.75f);  // once
+    root->setParameter(AutoMorphSpeed, 1);     // in a tenth of a second
+    for (int round = 0; round < 2; ++round) {
+        root->setParameter(AutoMorphOn, 1);
+        render(1);
+        EXPECT_LT(root->getParameter(MorphStateX), 0.2f);
+        render(20);
+        EXPECT_EQ(root->getParameter(MorphStateX), 1);
+        root->setParameter(AutoMorphOn, 0);
+        render(1);
+    }
+}
+
+TEST_F(Root, UserMacroTakesOnlyWhatItCanMove) {
+    root->setData(374, nullptr, 0);
+    for (const int parameter : {EasySpectralStyle + 2, MorphStateX + 0, Polyphony + 0, FreqDistDepth + 0})
+        root->setParameter(parameter, 0.3f);
+    EXPECT_EQ(root->synth().engine().userTarget(), FreqDistDepth);
+    EXPECT_EQ(text(1057, &root->synth()), "Freq Dist Depth");
+}
+
 TEST_F(Root, MacrosAppliedForGoodLeaveTheSound) {
     text(323, "Lowpass Filter");
     root->setParameter(MorphSpectralStyle + 2, 0.8f);  // tone
