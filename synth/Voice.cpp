@@ -104,7 +104,7 @@ void Voice::start(const NoteStart& note, const Performance& performance, float g
 
     ratios_ = harmonicRatios;
     newRatios_ = true;
-    retuned_ = false;
+    retunedTicks_ = 0;
     bank_.silence();
     noise_.start(seed);
     waves_ = WaveReader();
@@ -273,12 +273,14 @@ void Voice::tick(Performance& performance, double beat) {
     startSpectrumWork(spectrum, loudness_);
     runSlots(performance, beat, spectrum, shot);
     moveFrequencies(performance, spectrum);
-    if (spectrum.retuned)
+    if (spectrum.retuned) {
         std::copy_n(spectrum.ratio.begin(), spectrum.count, ratios_.begin());
-    else if (retuned_)
+        newRatios_ = true;
+        retunedTicks_ = 2;
+    } else if (retunedTicks_ > 0 && --retunedTicks_ == 0) {
         ratios_ = harmonicRatios;
-    newRatios_ |= spectrum.retuned || retuned_;
-    retuned_ = spectrum.retuned;
+        newRatios_ = true;
+    }
 
     setLevels(performance, spectrum, shot);
     if (newest) performance.waveTravel = waves_.travelled;

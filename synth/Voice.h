@@ -98,7 +98,9 @@ private:
     float pitch_ = 60, glideTarget_ = 60, glideStep_ = 0;  // MIDI notes; notes a second
     double fundamental_ = 0, fundamentalStep_ = 0;         // turns a frame; what each run adds
     float driftPosition_ = 0;
-    bool retuned_ = false;    // the partials have left their harmonics
+    // Partials that have left their harmonics return a tick later than their levels: a loud one must not be heard
+    // there.
+    int retunedTicks_ = 0;
     bool newRatios_ = false;  // the oscillators don't know them yet
 
     std::array<const ModuleKind*, slotCount> kinds_{};  // whose memories are in use

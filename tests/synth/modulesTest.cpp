@@ -146,6 +146,23 @@ TEST_P(Module, ControlsMoveTheSoundWithoutClicks) {
     }
 }
 
+// Its partials were the high ones of the first tone, and go back there only when they are soft again.
+TEST(Modules, SecondToneLeavesWithoutClick) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setModule(0, findModule("Second Tone"));
+    engine->setParameter(slotParameter(0, Main), 1);
+    engine->setModule(1, findModule("Lowpass Filter"));
+    engine->setParameter(slotParameter(1, Main), 0.45f);
+    engine->noteOn({36, 1});
+    std::vector<float> left(22050), right(left.size());
+    engine->render(left.data(), right.data(), 11025, 0, 0);
+    engine->setModule(0, nullptr);
+    engine->render(&left[11025], &right[11025], 11025, 0, 0);
+    left.erase(left.begin(), left.begin() + 8192);
+    EXPECT_LT(loudestClick(left), -70);
+}
+
 INSTANTIATE_TEST_SUITE_P(All, Module, testing::ValuesIn(moduleKinds()), [](const auto& info) {
     std::string name = info.param->name;
     std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
