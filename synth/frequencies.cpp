@@ -40,10 +40,12 @@ template <typename Place>
 inline void place(Spectrum& s, const Distortion& distortion, Place placeOf) {
     const float d = distortion.depth, first = distortion.first;
     for (int i = 0; i < s.count; ++i) {
-        const float n = harmonic.number[i], u = n - first;
+        // The nearest harmonic, which for a second tone isn't its number: both tones are moved alike.
+        const int nearest = std::clamp(static_cast<int>(s.ratio[i] + 0.5f), 1, PartialBank::harmonics);
+        const float n = static_cast<float>(nearest), u = n - first;
         // The step from still to moving partials is one harmonic wide, so that the start can glide.
         const float share = clamp01(u + 1);
-        const float moved = placeOf(n, u < 0 ? 0.0f : u, d, i);
+        const float moved = placeOf(n, u < 0 ? 0.0f : u, d, nearest - 1);
         s.ratio[i] += share * (moved - n);
         s.ratio[i] = s.ratio[i] < 0.25f ? 0.25f : s.ratio[i];
     }

@@ -78,7 +78,7 @@ void decay(const ModuleMoment& t, Spectrum& s) {
     const float rate = 1.442695f * t.seconds / (0.05f * exp2Of(8.6439f * t.main));  // in halvings
     const float d = 2 * t.adjust[0] - 1, bend = 1.5f * d * std::abs(d), floor = t.adjust[1] * t.adjust[1];
     for (int i = 0; i < s.count; ++i) {
-        const float left = exp2Of(-rate * exp2Of(bend * harmonic.log2[i]));
+        const float left = exp2Of(-rate * exp2Of(bend * log2Of(s.ratio[i])));
         s.level[i] *= left > floor ? left : floor;
     }
 }
@@ -86,7 +86,7 @@ void decay(const ModuleMoment& t, Spectrum& s) {
 void linearLowpass(const ModuleMoment& t, Spectrum& s) {
     const float last = 1 + (heardPartials(t, s) - 1) * t.main * t.main,
                 slope = 1 / (1 + 128 * t.adjust[0] * t.adjust[0]);
-    for (int i = 0; i < s.count; ++i) s.level[i] *= clamp01((last - harmonic.number[i]) * slope + 1);
+    for (int i = 0; i < s.count; ++i) s.level[i] *= clamp01((last - s.ratio[i]) * slope + 1);
 }
 
 // The band leaves at one end of nine octaves and comes in at the other.

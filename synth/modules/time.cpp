@@ -15,7 +15,7 @@ void tail(const ModuleMoment& t, Spectrum& s) {
     const float rate = -3.32193f * t.tick / length, damping = t.adjust[1];
     float* held = t.memory;
     for (int i = 0; i < s.count; ++i) {
-        const float left = held[i] * exp2Of(rate * exp2Of(damping * harmonic.log2[i]));
+        const float left = held[i] * exp2Of(rate * exp2Of(damping * log2Of(s.ratio[i])));
         held[i] = s.level[i] > left ? s.level[i] : left;
         s.level[i] = s.level[i] > level * left ? s.level[i] : level * left;
     }
