@@ -61,7 +61,7 @@ void stereo(const ModuleMoment& t, Spectrum& s) {
         const float n = harmonic.number[i];
         const float alternate = i & 1 ? -1.0f : 1.0f;
         const float random = 2 * hash01(static_cast<std::uint32_t>(i) * 31u + 5u) - 1;
-        const float rising = 0.3f * harmonic.log2[i] - 0.9f;
+        const float rising = 0.3f * log2Of(s.ratio[i]) - 0.9f;
         const float side = kind == 0 ? alternate : kind == 1 ? random : rising;
         const float steady = kind == 2 ? 1 : (n - 1) / (n + 1);
         panPartial(s, i, t.main * side * steady);
@@ -70,7 +70,7 @@ void stereo(const ModuleMoment& t, Spectrum& s) {
 
 void pan(const ModuleMoment& t, Spectrum& s) {
     const float position = 2 * t.main - 1, spread = 2 * (2 * t.adjust[0] - 1);
-    for (int i = 0; i < s.count; ++i) panPartial(s, i, position + spread * (harmonic.log2[i] / 9 - 0.5f));
+    for (int i = 0; i < s.count; ++i) panPartial(s, i, position + spread * (log2Of(s.ratio[i]) / 9 - 0.5f));
 }
 
 void blur(const ModuleMoment& t, Spectrum& s) {
