@@ -22,24 +22,23 @@ installMissing() {
     [ -n "$missing" ] || return 0
 
     say "Installing" $missing
-    local root=()
+    local apt=(env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=600)
     if [ "$(id -u)" != 0 ]; then
         command -v sudo >/dev/null || fail "Only root can install packages and there is no sudo. As root, run:
     apt-get install" $missing
-        root=(sudo)
+        apt=(sudo "${apt[@]}")
     fi
-    export DEBIAN_FRONTEND=noninteractive
-    "${root[@]}" apt-get update -q &&
-        "${root[@]}" apt-get install -q -y --no-install-recommends -o DPkg::Lock::Timeout=600 $missing ||
-        fail "These packages could not be installed:" $missing
+    "${apt[@]}" update && "${apt[@]}" install --no-install-recommends $missing ||
+        fail "The packages could not be installed. As root, try:
+    apt-get install" $missing
 }
 
 # build FOLDER TARGET [CMAKE-OPTION...]: configures build/FOLDER the first time, then builds the target.
 build() {
     local folder=build/$1 target=$2
     shift 2
+    installMissing $(sed 's/#.*//' .ci/packages)
     if [ ! -f "$folder/build.ninja" ]; then
-        installMissing $(sed 's/#.*//' .ci/packages)
         say "Configuring $folder"
         cmake --log-level=NOTICE -G Ninja -B "$folder" "$@"
     fi

@@ -1,7 +1,9 @@
-// What the spectral engine costs.
+// What the spectral engine costs, and how exact its sines are.
 #include "synth/Engine.h"
 
+#include <cmath>
 #include <memory>
+#include <numbers>
 
 #include "benchmarks/bench.h"
 #include "synth/PartialBank.h"
@@ -35,6 +37,28 @@ const Benchmark bank("partials", [] {
     constexpr double partialSamples = 514.0 * 2 * PartialBank::runFrames;
     show("partials, stereo, gliding levels", seconds * peakMultiplyAdds() / partialSamples, "multiply-adds each",
          atMost(5.5));
+});
+
+const Benchmark precision("precision", [] {
+    PartialBank::Array ratios, levels{};
+    ratios.fill(1);
+    levels[0] = 1;
+    double worst = 0;
+    for (const double frequency : {0.0005, 0.01, 0.1, 0.2499, 0.2501, 0.44}) {  // turns a frame
+        const auto partials = std::make_unique<PartialBank>();
+        partials->setFrequencies(ratios, frequency);
+        for (int frame = 0; frame < static_cast<int>(rate);) {
+            float left[PartialBank::runFrames] = {}, right[PartialBank::runFrames] = {};
+            const bool fadesIn = frame == 0;
+            partials->setLevels(levels, levels, 1);
+            partials->render(left, right);
+            for (const float value : left) {
+                const double exact = std::sin(2 * std::numbers::pi * std::fmod(frequency * frame++, 1.0));
+                if (!fadesIn) worst = std::max(worst, std::abs(value - exact));
+            }
+        }
+    }
+    show("worst error of a partial within a second", 20 * std::log10(worst), "dB", atMost(-100));
 });
 
 // Eight voices of 512 partials each, low enough that all of them are heard.

@@ -86,8 +86,10 @@ void N4Patch::publish(std::unique_ptr<Tree> tree) {
     std::erase_if(tree->assignments, [&](const auto& assignment) { return !isIn(*tree, assignment->record); });
     makeRoomForFades(*tree);
     updateSolo(*tree);
-    for (const PartEntry& entry : tree->entries)
-        if (entry.record->runsChildren()) entry.record->module->setData(PatchKey::PartEntry, &entry, sizeof entry);
+    // From the last to the first: a running group may call a new part as soon as it sees it, so that part knows its own
+    // children by then.
+    for (auto entry = tree->entries.rbegin(); entry != tree->entries.rend(); ++entry)
+        if (entry->record->runsChildren()) entry->record->module->setData(PatchKey::PartEntry, &*entry, sizeof *entry);
     tree_.publish(std::move(tree));
 }
 
