@@ -50,7 +50,9 @@ void View::readEvents() {
     while (XPending(display_) > 0) {
         XEvent event;
         XNextEvent(display_, &event);
-        closed_ |= event.type == ClientMessage;  // only ever asks to close
+        // The editor's window sends messages too, at every click.
+        closed_ |=
+            event.type == ClientMessage && event.xclient.message_type == XInternAtom(display_, "WM_PROTOCOLS", False);
     }
 }
 

@@ -100,6 +100,7 @@ TEST_F(ProductView, KnobIsAutomation) {
     wait(view);
     mouse.release(knobX, knobY - 40);
     wait(view);
+    EXPECT_FALSE(view.isClosed());
     EXPECT_EQ(gestures, "MasterVolume tsr");
     EXPECT_GT(volume->GetNormalizedValue(), before + 0.05);
 }
