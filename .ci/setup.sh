@@ -2,6 +2,10 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 jobs=${JOBS:-$(nproc)}
+if [ -z "${XDG_RUNTIME_DIR:-}" ]; then # as in a container; Qt and the sound server ask for it
+    export XDG_RUNTIME_DIR=/tmp/runtime-$(id -un)
+    mkdir -p -m 700 "$XDG_RUNTIME_DIR"
+fi
 
 say() { echo "== $*"; }
 

@@ -20,7 +20,7 @@ constexpr int windowWidth = 1175;  // on every page
 
 ZelkGUI::ZelkGUI(CFenwrightPlugin& plugin, ZelkController& synthController)
     : CFenwrightGUI(plugin), form_(std::make_unique<Ui_Zelk>()) {
-    menuColours_ = ZelkMenu().colours;
+    menuColours_ = ZelkMenu(this).colours;
     showsToolTips_ = QVariant(PluginSettings::value("ShowTooltips").value_or("true")).toBool();
     kxApplication::setShowToolTips(showsToolTips_);
     for (int i = 0; i < moduleCount; ++i) {

@@ -40,7 +40,7 @@ Player::Player(Instance& instance) : instance_(instance), channels_(instance.cha
     const Hushed hushed;
     message_.reserve(1024);
     openMidi();
-    if (midi_.empty()) report = "No MIDI device was found. ";
+    if (midi_.empty()) report = "No MIDI device was found; the computer's keys play, A is middle C. ";
     openAudio();
 }
 
@@ -96,5 +96,12 @@ void Player::render(float* output, int frames) {
     for (const auto& device : midi_)
         for (device->getMessage(&message_); !message_.empty(); device->getMessage(&message_))
             instance_.midi.addNow(message_.data(), message_.size());
+    const std::uint32_t down = keys;
+    for (std::uint8_t key = 0; key < 32; ++key)
+        if ((down ^ soundingKeys_) >> key & 1) {
+            const std::uint8_t note[] = {std::uint8_t(down >> key & 1 ? 0x90 : 0x80), std::uint8_t(60 + key), 100};
+            instance_.midi.addNow(note, sizeof note);
+        }
+    soundingKeys_ = down;
     instance_.render(channels_.data(), frames);
 }

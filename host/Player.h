@@ -1,6 +1,8 @@
 // Plays an instance live: sound through RtAudio, notes from every MIDI device through RtMidi.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -18,6 +20,8 @@ public:
     ~Player();
 
     std::string report;  // a sentence about sound and one about notes
+    // The computer's keys that are down and play too: bit 0 is middle C.
+    std::atomic<std::uint32_t> keys{0};
 
 private:
     static int callback(void* output, void* input, unsigned frames, double time, unsigned status, void* self);
@@ -29,5 +33,6 @@ private:
     std::unique_ptr<RtAudio> audio_;
     std::vector<std::unique_ptr<RtMidiIn>> midi_;
     std::vector<unsigned char> message_;
+    std::uint32_t soundingKeys_ = 0;
     std::vector<float*> channels_;
 };

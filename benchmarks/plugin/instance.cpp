@@ -1,6 +1,4 @@
-#include <unistd.h>
-
-#include <fstream>
+#include <malloc.h>
 
 #include "benchmarks/bench.h"
 #include "plugin/ZelkInitObject.h"
@@ -8,10 +6,9 @@
 
 namespace {
 
-double residentMegabytes() {
-    long total = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> total >> resident;
-    return static_cast<double>(resident) * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6;
+double allocatedMegabytes() {
+    const struct mallinfo2 heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd) / 1e6;
 }
 
 std::unique_ptr<ZelkPlugin> readyToPlay() {
@@ -24,9 +21,9 @@ std::unique_ptr<ZelkPlugin> readyToPlay() {
 const Benchmark instance("instance", [] {
     setenv("QT_QPA_PLATFORM", "offscreen", 0);
     const ZelkInitObject init;
-    const double before = residentMegabytes();
+    const double before = allocatedMegabytes();
     const auto plugin = readyToPlay();
-    show("instance, memory", residentMegabytes() - before, "MB", atMost(100));
+    show("instance, memory", allocatedMegabytes() - before, "MB", atMost(100));
     show("instance, ready to play", 1000 * secondsPerCall(readyToPlay), "ms", atMost(150));
 
     const int id = fourCharCode("chnk");

@@ -101,13 +101,14 @@ void renderFile(Instance& instance, const Song& song, const Options& options) {
 // Until the window is closed.
 void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
     if (!song.events.empty()) instance.play(song);
-    const Player player(instance);
+    Player player(instance);
     std::printf("%s\n", player.report.c_str());
     std::fflush(stdout);
     // From here on the plug-in prints a line for every click. Developers find them by sending the output elsewhere.
     if (isatty(STDOUT_FILENO) && !std::freopen("/dev/null", "w", stdout)) std::clearerr(stdout);
     while (!view->isClosed()) {
         instance.module().handleEvents(20);
+        player.keys = view->pressedKeys();
         view->idle();
         instance.idle();
     }

@@ -70,10 +70,12 @@ protected:
         mouse.release(x, y);
         wait(view);
     }
-    // Above the windows of other tests on this screen, until they open more.
-    static void raise(const View& view) {
+    // Under the windows of other tests on this screen too.
+    static void keepPicture(const View& view) {
         Display* const display = XOpenDisplay(nullptr);
-        XRaiseWindow(display, view.window());
+        XSetWindowAttributes attributes{};
+        attributes.backing_store = WhenMapped;
+        XChangeWindowAttributes(display, view.window(), CWBackingStore, &attributes);
         XCloseDisplay(display);
     }
     std::unique_ptr<Instance> instance;
@@ -100,6 +102,7 @@ TEST_F(ProductView, KnobIsAutomation) {
     wait(view);
     mouse.release(knobX, knobY - 40);
     wait(view);
+    EXPECT_FALSE(view.isClosed());
     EXPECT_EQ(gestures, "MasterVolume tsr");
     EXPECT_GT(volume->GetNormalizedValue(), before + 0.05);
 }
@@ -111,9 +114,9 @@ TEST_F(ProductView, PagesResizeTheWindowAndReturnWithTheSession) {
         wait(view);
         EXPECT_EQ(view.width(), 1175);
         EXPECT_EQ(view.height(), 585);
+        keepPicture(view);
         std::set<int> colours;
         for (int tries = 0; colours.size() <= 200 && tries < 20; ++tries) {
-            raise(view);
             wait(view);
             const View::Picture picture = view.picture();
             for (std::size_t i = 0; i < picture.rgb.size(); i += 3)
