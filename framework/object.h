@@ -81,7 +81,6 @@ public:
 
     void addReference() { ++count_; }
     void release();
-    int referenceCount() const { return count_.load(); }
     WeakHolder* weakHolder() const { return holder_; }
 
 protected:

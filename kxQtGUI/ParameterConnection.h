@@ -20,7 +20,6 @@ public:
     int parameterIndex() const { return index_; }
     const ParameterRecord* record() const;  // null when the node has none of that index
     void sendOffset();                      // when the node reports one
-    bool isTouched() const { return touched_; }
 
 signals:
     void setValue(double val);

@@ -78,9 +78,7 @@ MidiEvent sliceEvent(int note, int velocity, int slice) {
 }  // namespace
 
 SlicePlayer::SlicePlayer(kxDSP* owner, kxStreamInfo* stream)
-    : kxDSP(owner, stream),
-      N4Voices(Zov::N4::patchContext(owner) ? Zov::N4::patchContext(owner)->voices : nullptr, settings_),
-      patch_(Zov::N4::patchContext(owner)) {
+    : kxDSP(owner, stream), N4Voices(voicePool(owner), settings_), patch_(patchContext(owner)) {
     setParameterTable(parameters, shownCount, ParameterCount);
 }
 

@@ -79,10 +79,7 @@ constexpr int shownCount = P::ContentInfo;
 }  // namespace
 
 Stretcher::Stretcher(kxDSP* owner, kxStreamInfo* stream)
-    : kxDSP(owner, stream),
-      N4Voices(Zov::N4::patchContext(owner) ? Zov::N4::patchContext(owner)->voices : nullptr, settings_),
-      patch_(Zov::N4::patchContext(owner)),
-      owner_(owner) {
+    : kxDSP(owner, stream), N4Voices(voicePool(owner), settings_), patch_(patchContext(owner)), owner_(owner) {
     setParameterTable(parameters, shownCount, ParameterCount);
 }
 
