@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "benchmarks/bench.h"
-#include "engine/modules/modules.h"
+#include "engine/core/registry.h"
 
 namespace {
 
@@ -24,9 +24,9 @@ const Benchmark effects("effects", [] {
     float *in[] = {left.data(), right.data()}, *out[] = {outLeft.data(), outRight.data()};
 
     double total = 0;
-    for (const auto create : {Zov::N4::createDistortion, Zov::N4::createChorus, Zov::N4::createVintagePhaser,
-                              Zov::N4::createOstralDelay, Zov::N4::createStereoReverb}) {
-        const std::unique_ptr<kxDSP> effect(create(nullptr, &stream));
+    for (const auto& type : Zov::N4::moduleTypes()) {
+        if (type.kind != Zov::N4::EffectModule) continue;
+        const std::unique_ptr<kxDSP> effect(type.create(nullptr, &stream));
         effect->prepare(&stream);
         const double seconds = secondsPerCall([&] {
             RenderScope rendering;

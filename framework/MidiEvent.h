@@ -16,8 +16,10 @@ struct MidiEvent {
         Queued = 0x70,
         NoteOff = 0x80,
         NoteOn = 0x90,
+        KeyPressure = 0xA0,
         Controller = 0xB0,
         ProgramChange = 0xC0,
+        ChannelPressure = 0xD0,
         PitchBend = 0xE0,
     };
 
@@ -35,7 +37,8 @@ struct MidiEvent {
     };
     float gain = 0;
     std::uint8_t releaseHeld = 0;  // release the notes still held
-    std::uint8_t reserved[3] = {};
+    std::uint8_t channel = 0;      // of the MIDI message that it was made from, counted from 0
+    std::uint8_t reserved[2] = {};
     std::int32_t slice = 0;        // index + 1, 0 for none
     std::int32_t chord = 0;        // type of the chord the note belongs to
     std::int32_t alternation = 0;  // layer + 1, 0 for none
@@ -53,4 +56,45 @@ inline MidiEvent midiMessage(int status, int data1, int data2) {
     event.data1 = static_cast<std::uint8_t>(data1);
     event.data2 = static_cast<std::uint8_t>(data2);
     return event;
+}
+
+namespace MidiController {
+enum : std::uint8_t {
+    ModWheel = 1,
+    Breath = 2,
+    Volume = 7,
+    Pan = 10,
+    Expression = 11,
+    Sustain = 64,
+    Sostenuto = 66,
+    SoftPedal = 67,
+    AllSoundOff = 120,
+    ResetControllers = 121,
+    AllNotesOff = 123,
+};
+}
+
+inline bool isController(const MidiEvent& event) {
+    return (event.status & 0xF0) == MidiEvent::Controller;
+}
+inline bool isController(const MidiEvent& event, int number) {
+    return isController(event) && event.data1 == number;
+}
+
+// A hit that only asks to release what is held comes with velocity 1.
+inline bool startsNote(const MidiEvent& event) {
+    if (event.status == MidiEvent::Hit) return event.data2 >= (event.releaseHeld ? 2 : 1);
+    return (event.status == MidiEvent::NoteStart || (event.status & 0xF0) == MidiEvent::NoteOn) && event.data2 > 0;
+}
+// A note-off, or a start of any kind without velocity.
+inline bool endsNote(const MidiEvent& event) {
+    return !startsNote(event) && (event.status == MidiEvent::NoteStart || event.status == MidiEvent::Hit ||
+                                  (event.status & 0xE0) == MidiEvent::NoteOff);
+}
+inline bool endsAll(const MidiEvent& event) {
+    return isController(event, MidiController::AllSoundOff) || isController(event, MidiController::AllNotesOff);
+}
+// Of an event that starts a note: a plain MIDI message has none in its record.
+inline float noteGain(const MidiEvent& event) {
+    return (event.status & 0xF0) == MidiEvent::NoteOn ? 1 : event.gain;
 }

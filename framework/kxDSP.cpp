@@ -49,6 +49,7 @@ bool kxDSP::setStreamInfo(zovPlugin::IStreamInfoInterface* info) {
 
 bool kxDSP::prepare(kxStreamInfo* stream) {
     if (stream) stream_ = stream;
+    changed();
     return true;
 }
 
@@ -62,7 +63,12 @@ void kxDSP::process(float* const*, float* const* out, int frames, int& flags, in
 void kxDSP::setParameter(int index, float value) {
     if (index < 0 || index >= total_) return;
     values_[index] = value;
+    changed();
     report(kxObserver::ParameterSet, index, value);
+}
+
+void kxDSP::applyParameters() {
+    for (int i = 0; i < total_; ++i) setParameter(i, getParameter(i));
 }
 
 float kxDSP::getParameter(int index) {

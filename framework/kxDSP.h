@@ -26,12 +26,13 @@ struct ParameterRecord {
     int spare[2] = {};
 
     // Set as data under its index, not as a value.
-    bool isDataSlot() const { return flags == fourCharCode("text") || (key && !label && !type); }
+    bool isDataSlot() const { return flags == fourCharCode("text") || (key && !type); }
 };
 
 namespace Zov::N4 {
 class N4Patch;
 class N4Instance;
+struct PatchState;
 }  // namespace Zov::N4
 
 // What a patch keeps for its parts beside their own values.
@@ -77,8 +78,8 @@ public:
     void tempoChanged(int, double) override {}
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     int getParameterCount(bool all) override { return all ? total_ : shown_; }
-    void setParameter(int index, float value) override;  // stores and reports; a module converts after calling it
-    float getParameter(int index) override;              // 0 outside the table
+    void setParameter(int index, float value) override;           // stores, calls changed() and reports
+    float getParameter(int index) override;                       // 0 outside the table
     const ParameterRecord* getParameterInfo(int index) override;  // null outside the table
     float valueOffset(int index, bool& valid) override;
     bool isAutomatable(int) override { return true; }
@@ -87,6 +88,10 @@ public:
     bool midiInFromPort(MidiEvent& event, int, int) override { return midiIn(event); }
     bool midiIn(MidiEvent&) override { return false; }
     void pollObserver() override;
+
+    // The patch's notices to its parts. They come on the audio thread, where setData() never does.
+    virtual void patchStateChanged(const Zov::N4::PatchState&) {}
+    virtual void patchDisabled() {}  // what could sound for ever has to end
 
     IAttribute* getAttribute(std::string_view name) override;
 
@@ -103,6 +108,19 @@ public:
     static const ParameterRecord* muteOrSoloRecord(int index);  // null for any other index
 
 protected:
+    void applyParameters();  // sets every parameter to the value it has
+
+    // How process() learns of changes: it asks takeChange() at the start of a block and then derives all it needs from
+    // the stored values, in one place. setParameter() and prepare() call changed(); any thread may.
+    void changed() { changed_.store(true, std::memory_order_release); }
+    bool isChanged() const { return changed_.load(std::memory_order_acquire); }
+    bool takeChange() { return isChanged() && changed_.exchange(false, std::memory_order_acquire); }
+
+    // The stored value as its type in the bound table reads it: in its unit, as the place in a list, as a switch.
+    float realValue(int index) const { return table_[index].type->realValue(values_[index]); }
+    int stepOf(int index) const { return table_[index].type->stepOf(values_[index]); }
+    bool switchedOn(int index) const { return values_[index] > 0.5f; }
+
     kxStreamInfo* stream_;
     int shown_ = 0, total_ = 0;
 
@@ -112,6 +130,7 @@ private:
     std::vector<std::unique_ptr<kxParameter>> attributes_;
     std::map<std::string, kxParameter*, std::less<>> attributesByKey_;
     std::atomic<N4ObserverChain*> observers_{nullptr};
+    std::atomic<bool> changed_{true};
 };
 
 // A node that is nothing but somebody's DSP parent: the host binding.

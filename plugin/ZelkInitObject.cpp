@@ -1,7 +1,7 @@
 #include "plugin/ZelkInitObject.h"
 
 #include "engine/core/N4Voice.h"
-#include "engine/modules/modules.h"
+#include "engine/core/registry.h"
 #include "framework/N4File_QT.h"
 #include "framework/log.h"
 #include "kxQtGUI/kxApplication.h"
@@ -44,7 +44,6 @@ ZelkInitObject::ZelkInitObject() : description_(unknownProduct()) {
     }
     (new CFenwrightLoggerRegistry)->renewStreams();  // belongs to the process
 
-    Zov::N4::registerModules = &Zov::N4::registerBuiltinModules;
     Zov::N4::addModuleCreator("Zelk", &createZelk, Zov::N4::InstrumentModule);
     Zov::N4::addModuleCreator("ZelkFXGroup", &createZelkFXGroup, Zov::N4::GroupModule);
     Zov::N4::N4VoiceManager::voiceCount = voiceCount;

@@ -1,11 +1,10 @@
 #include "benchmarks/bench.h"
 #include "engine/core/N4Instance.h"
-#include "engine/modules/modules.h"
+#include "engine/core/registry.h"
 
 using namespace Zov::N4;
 
 const Benchmark idlePatch("patch", [] {
-    registerModules = registerBuiltinModules;
     kxStreamInfo stream;
     stream.setMaxBlockSize(1536);
     N4Instance instance(nullptr, nullptr, &stream);

@@ -2,8 +2,8 @@
 #include <cmath>
 
 #include "benchmarks/bench.h"
-#include "engine/modules/instruments/SampleReader.h"
-#include "engine/modules/instruments/StretchVoice.h"
+#include "engine/modules/instruments/players/SampleReader.h"
+#include "engine/modules/instruments/players/StretchVoice.h"
 
 using namespace Zov::N4;
 

@@ -19,10 +19,6 @@ bool N4Effect::prepare(kxStreamInfo* stream) {
     return true;
 }
 
-void N4Effect::applyParameters() {
-    for (int i = 0; i < total_; ++i) setParameter(i, getParameter(i));
-}
-
 bool N4Effect::startGlides(std::span<Glide* const> glides) {
     if (!takeChange()) return false;
     bool moving = false;

@@ -19,14 +19,7 @@ public:
     bool prepare(kxStreamInfo* stream) override;
 
 protected:
-    void applyParameters();  // sets every parameter to the value it has
-
-    void changed() { changed_.store(true, std::memory_order_release); }
-    bool isChanged() const { return changed_.load(std::memory_order_acquire); }
-    // At the start of a block: whether setParameter() has called changed() since; a block that leaves values on their
-    // way calls it again itself.
-    bool takeChange() { return isChanged() && changed_.exchange(false, std::memory_order_acquire); }
-    // All of that for effects whose values glide alike. False when all stand still.
+    // At the start of a block, for effects whose values glide alike. False when all stand still.
     bool startGlides(std::span<Glide* const> glides);
 
     // At the start of a block, keeping the flags: true when it needs no processing, since the input is silent, the tail
@@ -40,9 +33,6 @@ protected:
     float controlStep_ = 32 / 44100.f;  // share of its way that a glide covers per frame; at most 1 / largest block
     int tailLength_ = 8820;             // 200 ms in frames
     int tailRemaining_ = 0;
-
-private:
-    std::atomic<bool> changed_{false};
 };
 
 }  // namespace Zov::N4

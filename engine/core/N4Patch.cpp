@@ -12,32 +12,15 @@
 #include "engine/core/patchParameters.h"
 
 namespace Zov::N4 {
-namespace {
 
 using namespace zovPlugin;
-
-bool startsNote(const MidiEvent& event) {
-    if (event.status == MidiEvent::Hit) return event.data2 >= (event.releaseHeld ? 2 : 1);
-    return (event.status == MidiEvent::NoteStart || (event.status & 0xF0) == MidiEvent::NoteOn) && event.data2 > 0;
-}
-
-bool endsNote(const MidiEvent& event) {
-    return !startsNote(event) && (event.status == MidiEvent::NoteStart || event.status == MidiEvent::Hit ||
-                                  (event.status & 0xE0) == MidiEvent::NoteOff);
-}
-
-}  // namespace
 
 PartRecord::~PartRecord() {
     if (module) module->release();
 }
 
 N4PatchContext* patchContext(kxDSP* owner) {
-    if (!owner) return nullptr;
-    int length = 0;
-    if (const void* context = owner->getData(PatchKey::Context, length))
-        return static_cast<N4PatchContext*>(const_cast<void*>(context));
-    N4Patch* const patch = owner->patch();
+    N4Patch* const patch = owner ? owner->patch() : nullptr;
     return patch ? &patch->context() : nullptr;
 }
 

@@ -14,27 +14,18 @@ const ModuleType* find(std::string_view name) {
     return nullptr;
 }
 
-const std::deque<ModuleType>& filled() {
-    static const bool once = (registerModules ? registerModules() : void(), true);
-    (void)once;
-    return types();
-}
-
 }  // namespace
-
-void (*registerModules)() = nullptr;
 
 void addModuleCreator(std::string_view name, ModuleCreator create, int kind) {
     if (!find(name)) types().push_back({std::string(name), create, kind});
 }
 
 const ModuleType* findModuleType(std::string_view name) {
-    filled();
     return find(name);
 }
 
 const std::deque<ModuleType>& moduleTypes() {
-    return filled();
+    return types();
 }
 
 }  // namespace Zov::N4

@@ -33,8 +33,13 @@ void addModuleCreator(std::string_view name, ModuleCreator create, int kind);
 const ModuleType* findModuleType(std::string_view name);  // exact; null when there is none
 const std::deque<ModuleType>& moduleTypes();
 
-// Enters the engine's own modules; called once, before the first look-up. Set by the plug-in's init object and by
-// tests.
-extern void (*registerModules)();
+// Stands at the end of a module's file and enters it while the program is loaded.
+template <typename Module>
+struct RegisteredModule {
+    RegisteredModule(std::string_view name, int kind) {
+        addModuleCreator(
+            name, [](kxDSP* owner, kxStreamInfo* stream) -> kxDSP* { return new Module(owner, stream); }, kind);
+    }
+};
 
 }  // namespace Zov::N4

@@ -5,7 +5,7 @@
 #include <set>
 #include <thread>
 
-#include "engine/modules/modules.h"
+#include "engine/core/registry.h"
 #include "framework/N4File_QT.h"
 #include "resources/config/PluginConfig.h"
 #include "synth/ZelkDSP.h"
@@ -25,7 +25,6 @@ protected:
     static void SetUpTestSuite() {
         registerPluginConfig();
         N4FileOpenHook = openFileWithQt;
-        Zov::N4::registerModules = Zov::N4::registerBuiltinModules;
         Zov::N4::addModuleCreator("Zelk", createZelk, Zov::N4::InstrumentModule);
         Zov::N4::addModuleCreator("ZelkFXGroup", createZelkFXGroup, Zov::N4::GroupModule);
     }

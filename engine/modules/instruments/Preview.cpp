@@ -2,10 +2,10 @@
 #include <cmath>
 
 #include "engine/core/OutputBuses.h"
+#include "engine/core/commonTypes.h"
+#include "engine/core/registry.h"
 #include "engine/modules/instruments/SlicePlayer.h"
 #include "engine/modules/instruments/Stretcher.h"
-#include "engine/modules/modules.h"
-#include "framework/moduleParameterTypes.h"
 
 namespace Zov::N4 {
 namespace {
@@ -15,7 +15,6 @@ enum { Play, Pitch, Level, Sync, Duck, Out, Content, ParameterCount };
 const kxParameterTypeString playType("Stop|Play");
 const kxParameterTypeInt pitchType(-12, 24, "%+d", "Semi"), outType(1, 31);
 const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
-const kxParameterTypeOnOff onOffType;
 
 const ParameterRecord parameters[] = {
     {Play, "Play", 0, 0, "Play", &playType},        {Pitch, "Pitch", 0, 0.5f, "Pitch", &pitchType},
@@ -221,10 +220,7 @@ private:
     float duckGain_ = 1;
 };
 
+const RegisteredModule<Preview> registered("Preview", InstrumentModule);
+
 }  // namespace
-
-kxDSP* createPreview(kxDSP* owner, kxStreamInfo* stream) {
-    return new Preview(owner, stream);
-}
-
 }  // namespace Zov::N4

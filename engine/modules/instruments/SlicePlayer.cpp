@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "engine/core/N4Patch.h"
-#include "engine/modules/modules.h"
-#include "framework/moduleParameterTypes.h"
+#include "engine/core/commonTypes.h"
+#include "engine/core/registry.h"
 
 namespace Zov::N4 {
 namespace {
@@ -16,8 +16,6 @@ const kxParameterTypeFloat fineType(-100, 100, "%+.0f", "cent"), lengthType(67, 
     tempoType(0, 1000, "%.2f", "bpm");
 const kxParameterTypeBiSquared pitchEnvType(-60, 60, "%+.2f", "semi");
 const kxParameterTypeString filterType("LP|BP|HP|EQ"), snapType("Off|4|8|16|32");
-const kxParameterTypeOnOff onOffType;
-const kxParameterTypePercent percentType;
 const kxParameterTypeBiPercent biPercentType;
 const kxParameterTypeSquared holdType(0, 500, "%.1f", "ms");
 const kxParameterTypeExp cutoffType(20, 40000, nullptr, "Hz");
@@ -475,8 +473,6 @@ void SlicePlayer::process(float* const*, float* const* out, int frames, int& fla
     }
 }
 
-kxDSP* createSlicePlayer(kxDSP* owner, kxStreamInfo* stream) {
-    return new SlicePlayer(owner, stream);
-}
+static const RegisteredModule<SlicePlayer> registered("SlicePlayer", InstrumentModule);
 
 }  // namespace Zov::N4

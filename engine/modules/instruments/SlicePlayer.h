@@ -3,8 +3,8 @@
 
 #include "engine/content/Exchanged.h"
 #include "engine/core/N4PatchContext.h"
-#include "engine/modules/instruments/PlayerContent.h"
-#include "engine/modules/instruments/SliceVoice.h"
+#include "engine/modules/instruments/players/PlayerContent.h"
+#include "engine/modules/instruments/players/SliceVoice.h"
 
 namespace Zov::N4 {
 

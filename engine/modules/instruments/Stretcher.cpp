@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "engine/content/WaveformOverview.h"
-#include "engine/modules/modules.h"
-#include "framework/moduleParameterTypes.h"
+#include "engine/core/commonTypes.h"
+#include "engine/core/registry.h"
 
 namespace Zov::N4 {
 namespace {
@@ -17,8 +17,6 @@ const kxParameterTypeFloat fineType(-100, 100, "%+.0f", "cent"), speedType(0, 20
 const kxParameterTypeString modeType("Polyphonic|Monophonic|Vocoder|Cyclic|Varispeed"), filterType("LP|BP|HP|EQ"),
     keyPanType("0|1|2|3|4|5|6|7|8|9|10|Alt|Rnd"), loopType("One-Shot|Looped"),
     userModeType("Solo/Vocals|Mix/Chords|Drum/Perc|Vocodize|Lo-Fi|Sampler");
-const kxParameterTypeOnOff onOffType;
-const kxParameterTypePercent percentType;
 const kxParameterTypeBiPercent biPercentType;
 const kxParameterTypeSquared windowType(1, 97, "%.2f", "ms"), holdType(0, 500, "%.1f", "ms");
 const kxParameterTypeExp cutoffType(20, 40000, nullptr, "Hz");
@@ -468,8 +466,6 @@ void Stretcher::process(float* const*, float* const* out, int frames, int& flags
     view_.playPosition = voice ? voice->position() / voice->content()->sample->frames : -1;
 }
 
-kxDSP* createStretcher(kxDSP* owner, kxStreamInfo* stream) {
-    return new Stretcher(owner, stream);
-}
+static const RegisteredModule<Stretcher> registered("Stretcher", InstrumentModule);
 
 }  // namespace Zov::N4

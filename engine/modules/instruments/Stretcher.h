@@ -3,8 +3,8 @@
 
 #include "engine/core/N4PatchContext.h"
 #include "engine/core/NoteStack.h"
-#include "engine/modules/instruments/PlayerContent.h"
-#include "engine/modules/instruments/StretchVoice.h"
+#include "engine/modules/instruments/players/PlayerContent.h"
+#include "engine/modules/instruments/players/StretchVoice.h"
 
 namespace Zov::N4 {
 

@@ -102,7 +102,7 @@ const void* TestModule::getData(int key, int& length) {
 }
 
 TestEngine::TestEngine(const std::string& parts, int channels) : out(channels, std::vector<float>(blockSize)) {
-    registerModules = registerTestModules;
+    registerTestModules();
     stream.setMaxBlockSize(blockSize);
     stream.setOutputChannelCount(channels);
     stream.setTotalChannelCount(channels);

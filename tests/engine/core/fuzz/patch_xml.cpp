@@ -4,14 +4,13 @@
 
 #include "engine/core/N4Instance.h"
 #include "engine/core/N4MidiPart.h"
-#include "engine/modules/modules.h"
+#include "engine/core/registry.h"
 
 using namespace Zov::N4;
 
 namespace {
 
 void registerParts() {
-    registerBuiltinModules();
     const auto createGroup = [](kxDSP* owner, kxStreamInfo* stream) -> kxDSP* { return new N4MidiPart(owner, stream); };
     addModuleCreator("Group", createGroup, GroupModule);
     addModuleCreator("Thru", createGroup, MidiModule);
@@ -32,7 +31,7 @@ void play(N4Instance& instance) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
-    registerModules = registerParts;
+    [[maybe_unused]] static const bool once = (registerParts(), true);
     const auto xml = parseXml({reinterpret_cast<const char*>(data), size});
     if (!xml) return 0;
     kxStreamInfo stream;

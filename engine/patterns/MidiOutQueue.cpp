@@ -1,0 +1,145 @@
+#include "engine/patterns/MidiOutQueue.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Zov::N4 {
+
+void MidiOutQueue::moveToPlace(int i) {
+    for (; i > 0 && at(i).time < at(i - 1).time; --i) std::swap(at(i), at(i - 1));
+}
+
+QueuedEvent MidiOutQueue::insert(const QueuedEvent& entry) {
+    const QueuedEvent lost = count_ == capacity ? takeNext() : QueuedEvent{};
+    at(count_++) = entry;
+    moveToPlace(count_ - 1);
+    if (entry.kind == QueuedEvent::NoteStart) newestNoteStart_ = entry.time;
+    return lost;
+}
+
+QueuedEvent MidiOutQueue::takeNext() {
+    const QueuedEvent next = at(0);
+    head_ = (head_ + 1) % capacity;
+    --count_;
+    return next;
+}
+
+template <typename Matches>
+void MidiOutQueue::cancel(Matches matches) {
+    for (int i = 0; i < count_; ++i)
+        if (matches(at(i))) at(i).kind = QueuedEvent::Cancelled;
+}
+
+void MidiOutQueue::releaseNoteOffsNow() {
+    for (int i = 0; i < count_; ++i) {
+        QueuedEvent& noteOff = at(i);
+        if (!noteOff.isNoteOff()) continue;
+        // A note that is still to start has to end after that.
+        noteOff.time = 0;
+        for (int j = 0; j < i; ++j)
+            if (at(j).isNoteOn() && at(j).event.data1 == noteOff.event.data1) noteOff.time = std::max(0, at(j).time);
+        moveToPlace(i);
+    }
+}
+
+void MidiOutQueue::execute(Command command, int argument) {
+    const auto isNoteOffOf = [&](const QueuedEvent& entry) {
+        return entry.isNoteOff() && entry.event.data1 == argument;
+    };
+    switch (command) {
+        case Clear: head_ = count_ = 0; break;
+        case CancelId: cancel([&](const QueuedEvent& entry) { return entry.id == argument; }); break;
+        case CancelAllButNoteOffs:
+        case StopNotes: cancel([](const QueuedEvent& entry) { return !entry.isNoteOff(); }); break;
+        case CancelNoteOffs: cancel(isNoteOffOf); break;
+        case CancelNewNoteOffs:
+            cancel([&](const QueuedEvent& entry) { return isNoteOffOf(entry) && entry.time >= newestNoteStart_; });
+            break;
+        case CancelNonMidi:
+        case StopMidi: cancel([](const QueuedEvent& entry) { return entry.kind != QueuedEvent::Midi; }); break;
+        case CancelMidi:
+            cancel([&](const QueuedEvent& entry) { return entry.kind == QueuedEvent::Midi && entry.id == argument; });
+            break;
+    }
+    if (command == StopNotes || command == StopMidi) releaseNoteOffsNow();
+}
+
+void MidiOutQueue::takeRequests() {
+    for (Request request; requests_.pop(request);) execute(request.command, request.argument);
+}
+
+void MidiOutQueue::endBlock(int frames) {
+    for (int i = 0; i < count_; ++i) at(i).time -= frames;
+    if (newestNoteStart_ > 0) newestNoteStart_ -= frames;
+}
+
+void N4MidiPartArp::post(const QueuedEvent& entry) {
+    QueuedEvent lost = queue_.insert(entry);
+    if (lost.isNoteOff()) midiIn(lost.event);  // or its note would sound for ever
+}
+
+void N4MidiPartArp::handleQueuedEvent(QueuedEvent& entry, int) {
+    if (entry.kind != QueuedEvent::Cancelled && entry.kind != QueuedEvent::Own) N4MidiPart::midiIn(entry.event);
+}
+
+int N4MidiPartArp::renderBlock(float* const* in, float* const* out, int frames, int& flags, int offset) {
+    queue_.takeRequests();
+    const double position = stream_->position();
+    // Events that post others for now could go on for ever; the rest has to wait for the next block.
+    int handled = 0;
+    for (int done = 0; done < frames;) {
+        const int end = handled < 4096 ? std::clamp(queue_.nextEventTime(), done, frames) : frames;
+        if (end > done) {
+            renderSpan(in, out, end - done, flags, offset + done);
+            stream_->advance(end - done);
+            done = end;
+            continue;
+        }
+        QueuedEvent next = queue_.takeNext();
+        handleQueuedEvent(next, done);
+        ++handled;
+    }
+    stream_->setPosition(position);
+    queue_.endBlock(frames);
+    return queue_.newestNoteStart();
+}
+
+TriggerGuard::Answer TriggerGuard::check(float time, int key, int id, float* nearest) {
+    if (nearest) *nearest = 100;
+    for (int i = 0; i < count_; ++i) {
+        Entry& entry = entries_[(head_ + i) % entries_.size()];
+        if (entry.key != key) continue;
+        const float distance = time + entry.age;
+        if (nearest) *nearest = std::min(*nearest, distance);
+        if (distance >= guardTime_) continue;
+        const bool isSame = entry.id == id;
+        entry.id = id;
+        entry.age = 0;
+        return isSame ? SameId : OtherId;
+    }
+    const int size = static_cast<int>(entries_.size());
+    if (count_ == size) {
+        head_ = (head_ + 1) % size;
+        --count_;
+    }
+    entries_[(head_ + count_++) % size] = {key, id, -time};
+    return Accepted;
+}
+
+void TriggerGuard::advance(float elapsed) {
+    const int size = static_cast<int>(entries_.size());
+    for (int i = 0; i < count_; ++i) entries_[(head_ + i) % size].age += elapsed;
+    while (count_ > 0 && entries_[head_].age >= guardTime_) {
+        head_ = (head_ + 1) % size;
+        --count_;
+    }
+}
+
+float wrapPosition(float position, float period) {
+    if (!(period > 0)) return 0;
+    const float place = std::fmod(position, 2 * period) / period;
+    const float rise = place <= -1 ? 0 : place < 1 ? place : 2 - place;
+    return period * 0.333333f * rise;
+}
+
+}  // namespace Zov::N4
