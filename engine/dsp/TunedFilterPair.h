@@ -6,6 +6,9 @@ class TunedFilterPair {
 public:
     TunedFilterPair() { setPosition(0.5f); }
     void setPosition(float frequency);  // of the crossover, 0..1 of half the sample rate; keeps the states
+    // The states don't fit a place far away, and a jump there bursts. So while sound runs, call this once a block,
+    // which lasts `seconds`: it covers at most 30 octaves a second. True while there is still a way to go.
+    bool travelTo(float frequency, float seconds);
 
     float process(float x) {  // the low band
         const double g = 0.5 * x - 1e-10;
@@ -25,4 +28,5 @@ public:
 private:
     double input_[2] = {}, first_[2] = {}, second_[2] = {}, y2_ = 0;  // newest first
     double b_, k1_, k2_, k3_, k4_;
+    float position_;
 };
