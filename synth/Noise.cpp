@@ -6,9 +6,9 @@
 #include <map>
 #include <mutex>
 
+#include "engine/dsp/Fourier.h"
 #include "synth/clones.h"
 #include "synth/fastmath.h"
-#include "synth/fourier.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -37,6 +37,7 @@ const auto addBandWork = hasAvx2() ? Avx2<addBand>::call : addBand;
 NoiseBands::NoiseBands(float sampleRate) : loops_(std::size_t{count} * frames) {
     using Complex = std::complex<float>;
     std::vector<Complex> spectrum(frames);
+    Fourier fourier(frames);
     for (int band = 0; band < count; band += 2) {
         // One transform makes two loops: its real and its imaginary part.
         std::fill(spectrum.begin(), spectrum.end(), 0);
@@ -53,7 +54,7 @@ NoiseBands::NoiseBands(float sampleRate) : loops_(std::size_t{count} * frames) {
                 spectrum[frames - bin] += turn * std::conj(value);
             }
         }
-        transform(spectrum, true);
+        fourier.back(spectrum);
         float* loop = &loops_[std::size_t(band) * frames];
         for (int i = 0; i < frames; ++i) {
             loop[i] = spectrum[i].real();

@@ -5,8 +5,8 @@
 #include <complex>
 
 #include "engine/content/PitchAnalysis.h"
+#include "engine/dsp/Fourier.h"
 #include "framework/N4File.h"
-#include "synth/fourier.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -67,6 +67,7 @@ std::shared_ptr<const WaveSpectrum> analyseWave(const N4::Sample& sample) {
 
     std::vector<float> levels(std::size_t(wave->frames) * wave->channels * WaveSpectrum::harmonics);
     std::vector<std::complex<float>> spectrum(windowFrames);
+    Fourier fourier(windowFrames);
     float* to = levels.data();
     for (int frame = 0; frame < wave->frames; ++frame) {
         for (int channel = 0; channel < wave->channels; ++channel, to += WaveSpectrum::harmonics) {
@@ -76,7 +77,7 @@ std::shared_ptr<const WaveSpectrum> analyseWave(const N4::Sample& sample) {
                 const bool inside = at >= 0 && at < sample.frames;
                 spectrum[i] = inside ? window[i] * sample.floats()[std::size_t(at) * sample.channels + channel] : 0.0f;
             }
-            transform(spectrum);
+            fourier.forward(spectrum);
             measureHarmonics(spectrum, wave->fundamental, to);
         }
     }

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "synth/fourier.h"
+#include "engine/dsp/Fourier.h"
 #include "tests/support/RealTimeGuard.h"
 
 namespace {
@@ -53,7 +53,7 @@ float pitchOf(const Sound& sound) {
     constexpr int size = 8192;
     std::vector<std::complex<float>> spectrum(sound.left.end() - size, sound.left.end());
     for (int i = 0; i < size; ++i) spectrum[i] *= 1 - std::cos(6.2831853f * static_cast<float>(i) / size);
-    transform(spectrum);
+    Fourier(spectrum.size()).forward(spectrum);
     int loudest = 1;
     for (int bin = 1; bin < size / 2; ++bin)
         if (std::norm(spectrum[bin]) > std::norm(spectrum[loudest])) loudest = bin;

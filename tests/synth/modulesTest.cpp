@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/dsp/Fourier.h"
 #include "synth/Engine.h"
-#include "synth/fourier.h"
 
 namespace {
 
@@ -122,7 +122,7 @@ double loudestClick(const std::vector<float>& sound) {
             const float hann = 0.5f - 0.5f * std::cos(6.2831853f * static_cast<float>(i) / window);
             spectrum[i] = sound[start + i] * hann * hann;
         }
-        transform(spectrum);
+        Fourier(spectrum.size()).forward(spectrum);
         double power = 0;
         for (int bin = 140; bin < window / 2; ++bin) power += std::norm(spectrum[bin]);
         loudest = std::max(loudest, power * 8 / (double(window) * window));
