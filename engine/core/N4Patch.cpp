@@ -106,6 +106,7 @@ bool N4Patch::prepare(kxStreamInfo* stream) {
             module->prepare(stream);
             greet(*module);
         }
+    stateChanged_ = true;  // a greeting brings the plain pitch state, past the parts above
     return true;
 }
 
@@ -164,11 +165,29 @@ void N4Patch::updateState(const Tree& tree) {
         ModMatrix::setField(state.rows[i / ModMatrix::fieldCount], i % ModMatrix::fieldCount,
                             value(PatchParameter::ModSource1 + i), step(PatchParameter::ModSource1 + i));
 
+    forEachRunningPart(tree, [&](kxDSP& part) { part.setData(PatchKey::State, &state, sizeof state); });
+    sendPitchState(tree, 0);
+}
+
+// It takes the way of the notes, so that a part hears what those above it make of it, and nothing else.
+void N4Patch::sendPitchState(const Tree& tree, std::uint8_t channel) {
     MidiEvent pitch = pitchEvent();
-    forEachRunningPart(tree, [&](kxDSP& part) {
-        part.setData(PatchKey::State, &state, sizeof state);
-        part.midiIn(pitch);
-    });
+    pitch.channel = channel;
+    sendDown(tree, pitch);
+    sendToEffects(tree, pitch);
+}
+
+void N4Patch::sendDown(const Tree& tree, MidiEvent& event) {
+    forEachTopEntry(tree.entries.data(), static_cast<int>(tree.entries.size()),
+                    [&](const PartEntry& entry) { sendMidi(entry, event); });
+}
+
+void N4Patch::sendToEffects(const Tree& tree, MidiEvent& event) {
+    for (const PartEntry& entry : tree.entries) {
+        const PartRecord& record = *entry.record;
+        if (record.kind() == EffectModule && record.bypassState.load(std::memory_order_acquire) == PartRecord::Running)
+            record.module->midiIn(event);
+    }
 }
 
 // Solo silences the players that neither are soloed nor contain or stand in something that is.
@@ -316,22 +335,16 @@ bool N4Patch::midiIn(MidiEvent& event) {
         routed.data2 = event.data2;
         routed.gain = 1;
     }
+    if (type >= MidiEvent::NoteOff && type <= MidiEvent::PitchBend) routed.channel = event.status & 0x0F;
     if (type == MidiEvent::Controller) applyAssignments(note, static_cast<float>(value & 127) / 127);
     if (type == MidiEvent::PitchBend) {
         const int position = (value & 127) << 7 | note;  // 0..16383, centre 8192
         bend_ = static_cast<float>(position - 8192) / (position < 8192 ? 8192.0f : 8191.0f);
-        MidiEvent pitch = pitchEvent();
-        forEachRunningPart(*tree, [&](kxDSP& part) { part.midiIn(pitch); });
+        sendPitchState(*tree, routed.channel);
     } else if (!(starts && getParameter(PatchParameter::Disabled) >= 0.5f)) {
-        forEachTopEntry(tree->entries.data(), static_cast<int>(tree->entries.size()),
-                        [&](const PartEntry& entry) { sendMidi(entry, routed); });
+        sendDown(*tree, routed);
     }
-    // Effects that listen to MIDI know only the plain messages.
-    for (const PartEntry& entry : tree->entries) {
-        const PartRecord& record = *entry.record;
-        if (record.kind() == EffectModule && record.bypassState.load(std::memory_order_acquire) == PartRecord::Running)
-            record.module->midiIn(event);
-    }
+    sendToEffects(*tree, event);  // those that listen to MIDI know only the plain messages
     return true;
 }
 

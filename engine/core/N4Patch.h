@@ -110,6 +110,9 @@ private:
     void updateSolo(const Tree& tree);
     static void stopParts(const PartEntry& entry, PartRecord::BypassState state);  // with its sub-tree
     MidiEvent pitchEvent();
+    void sendPitchState(const Tree& tree, std::uint8_t channel);
+    void sendDown(const Tree& tree, MidiEvent& event);  // to the topmost parts, which pass it on
+    static void sendToEffects(const Tree& tree, MidiEvent& event);
     void greet(kxDSP& part);  // tells a part that starts to run about state, tempo and pitch
     Assignment* findDriven(const Tree& tree, const PartRecord* record, int parameter) const;
     void setValue(PartRecord* record, int parameter, float value);

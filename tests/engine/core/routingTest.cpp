@@ -1,0 +1,59 @@
+// How events and notices reach the parts of a patch.
+#include <gtest/gtest.h>
+
+#include "tests/engine/core/testEngine.h"
+
+namespace Zov::N4 {
+namespace {
+
+// Halves each bend on its way down.
+class Bender : public N4MidiPart {
+public:
+    using N4MidiPart::N4MidiPart;
+    bool midiIn(MidiEvent& event) override {
+        MidiEvent bent = event;
+        if (event.status == MidiEvent::PitchState) bent.pitch /= 2;
+        return N4MidiPart::midiIn(bent);
+    }
+};
+const RegisteredModule<Bender> bender("Bender", MidiModule);
+
+std::vector<float> takeBends(TestModule& part) {
+    std::vector<float> bends;
+    for (const MidiEvent& event : std::exchange(part.log.events, {}))
+        if (event.status == MidiEvent::PitchState) bends.push_back(event.pitch);
+    return bends;
+}
+
+TEST(Routing, PitchStateGoesDownTheTreeOnceAndToEffectsDirectly) {
+    TestEngine engine("<N4Part Type='Bender' Children='2'/><N4Part Type='Tone'/><N4Part Type='Double'/>");
+    engine.render();
+    TestModule &player = engine.part(1), &effect = engine.part(2);
+    player.recording = effect.recording = true;
+
+    engine.midi(0xE0, 0x7F, 0x7F);
+    EXPECT_EQ(takeBends(player), std::vector{0.5f});
+    EXPECT_EQ(takeBends(effect), std::vector{1.0f});
+
+    engine.patch().setParameter(1, engine.patch().getParameter(1));
+    engine.render();
+    EXPECT_EQ(takeBends(player), std::vector{0.5f});
+    EXPECT_EQ(takeBends(effect), std::vector{1.0f});
+
+    engine.instance->prepare(nullptr);
+    engine.render();
+    EXPECT_EQ(takeBends(player).back(), 0.5f);
+}
+
+TEST(Routing, EventsKnowTheirChannel) {
+    TestEngine engine("<N4Part Type='Thru' Children='1'/><N4Part Type='Tone'/>");
+    TestModule& player = engine.part(1);
+    player.recording = true;
+    for (const int status : {0x90, 0x91, 0x8F, 0xB4, 0xE7}) {
+        engine.midi(status, 60, 100);
+        EXPECT_EQ(player.log.events.back().channel, status & 15) << status;
+    }
+}
+
+}  // namespace
+}  // namespace Zov::N4
