@@ -136,7 +136,7 @@ MidiEvent N4Patch::pitchEvent() {
 }
 
 void N4Patch::greet(kxDSP& part) {
-    part.setData(PatchKey::State, &context_.state, sizeof context_.state);
+    part.patchStateChanged(context_.state);
     if (stream_)
         part.tempoChanged(
             Transport::Jumped | Transport::Tempo | Transport::Meter | (stream_->playing() ? Transport::Started : 0), 0);
@@ -165,7 +165,7 @@ void N4Patch::updateState(const Tree& tree) {
         ModMatrix::setField(state.rows[i / ModMatrix::fieldCount], i % ModMatrix::fieldCount,
                             value(PatchParameter::ModSource1 + i), step(PatchParameter::ModSource1 + i));
 
-    forEachRunningPart(tree, [&](kxDSP& part) { part.setData(PatchKey::State, &state, sizeof state); });
+    forEachRunningPart(tree, [&](kxDSP& part) { part.patchStateChanged(state); });
     sendPitchState(tree, 0);
 }
 
@@ -216,8 +216,7 @@ void N4Patch::process(float* const*, float* const* out, int frames, int& flags, 
     }
     if (stateChanged_.exchange(false)) updateState(*tree);
     if (soloChanged_.exchange(false)) updateSolo(*tree);
-    if (disabledNow_.exchange(false))
-        forEachRunningPart(*tree, [](kxDSP& part) { part.setData(PatchKey::Disabled, nullptr, 0); });
+    if (disabledNow_.exchange(false)) forEachRunningPart(*tree, [](kxDSP& part) { part.patchDisabled(); });
     for (ModulatorParams& lfo : context_.lfo) lfo.advance(frames);
 
     flags = (flags & ~widthBits) | widthFlags(stream_ ? stream_->outputChannelCount() : 2);

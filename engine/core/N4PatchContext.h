@@ -19,8 +19,6 @@ namespace PatchKey {
 enum : int {
     Context = fourCharCode("N4pp"),      // get, of the patch: N4PatchContext
     PartEntry = fourCharCode("N4pc"),    // set, to parts that run others: their PartEntry, each time the tree changes
-    State = fourCharCode("N4ps"),        // set, to parts: PatchState, each time it changes
-    Disabled = fourCharCode("N4zz"),     // set, to parts: what could sound for ever has to end
     LoadedFiles = fourCharCode("N4ls"),  // get, of parts: FileRecord
     MissingFiles = fourCharCode("N4ms"),
     FileReplaced = fourCharCode("N4sr"),  // set, to parts: FileChange

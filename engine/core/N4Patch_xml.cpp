@@ -42,7 +42,7 @@ std::shared_ptr<PartRecord> N4Patch::createPart(const XmlElement& element, std::
     record->element.children.clear();
     record->voices = dynamic_cast<N4VoiceOwner*>(&module);
     module.setNodeName(element.attribute("id").value_or(element.attribute("Name").value_or("")));
-    module.setData(PatchKey::State, &context_.state, sizeof context_.state);
+    module.patchStateChanged(context_.state);
     for (const XmlElement& parameter : element.children) readParameter(module, parameter, message);
     if (stream_) module.prepare(stream_);
     greet(module);

@@ -1,4 +1,4 @@
-// What a patch tells all its parts at once: data key `N4ps`. The audio thread writes it, any thread may read it.
+// What a patch tells all its parts at once, by patchStateChanged(). The audio thread writes it, any thread may read it.
 #pragma once
 
 #include <cstdint>

@@ -132,13 +132,14 @@ public:
         }
     }
 
+    void patchDisabled() override {
+        network_.setDecay(std::min(getParameter(RTimeMain), 0.7f), std::min(getParameter(RTimeLow), 0.5f),
+                          std::min(getParameter(RTimeHigh), 0.5f));
+    }
+
     bool setData(int key, const void* bytes, int length) override {
         switch (key) {
             case clearKey: clearPending_ = true; return true;
-            case fourCharCode("N4zz"):  // nothing may ring on for ever
-                network_.setDecay(std::min(getParameter(RTimeMain), 0.7f), std::min(getParameter(RTimeLow), 0.5f),
-                                  std::min(getParameter(RTimeHigh), 0.5f));
-                return true;
             case fourCharCode("PTFW"):
                 isInsertedAsSend_ = true;
                 setParameter(Mix, 1);

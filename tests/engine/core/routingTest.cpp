@@ -1,6 +1,7 @@
 // How events and notices reach the parts of a patch.
 #include <gtest/gtest.h>
 
+#include "engine/core/patchParameters.h"
 #include "tests/engine/core/testEngine.h"
 
 namespace Zov::N4 {
@@ -35,7 +36,7 @@ TEST(Routing, PitchStateGoesDownTheTreeOnceAndToEffectsDirectly) {
     EXPECT_EQ(takeBends(player), std::vector{0.5f});
     EXPECT_EQ(takeBends(effect), std::vector{1.0f});
 
-    engine.patch().setParameter(1, engine.patch().getParameter(1));
+    engine.patch().setParameter(PatchParameter::Level, 0.5f);
     engine.render();
     EXPECT_EQ(takeBends(player), std::vector{0.5f});
     EXPECT_EQ(takeBends(effect), std::vector{1.0f});
@@ -53,6 +54,29 @@ TEST(Routing, EventsKnowTheirChannel) {
         engine.midi(status, 60, 100);
         EXPECT_EQ(player.log.events.back().channel, status & 15) << status;
     }
+}
+
+struct Noticer : N4Part {
+    using N4Part::N4Part;
+    void patchStateChanged(const PatchState& state) override { mainGain = state.mainGain; }
+    void patchDisabled() override { ++disablings; }
+    bool setData(int, const void*, int) override { return ++dataCalls; }
+    float mainGain = -1;
+    int disablings = 0, dataCalls = 0;
+};
+const RegisteredModule<Noticer> noticer("Noticer", InstrumentModule);
+
+TEST(Routing, NoticesOfThePatchDoNotComeAsData) {
+    TestEngine engine("<N4Part Type='Noticer'/>");
+    auto& part = dynamic_cast<Noticer&>(*engine.patch().part(0));
+    part.dataCalls = 0;
+    engine.patch().setParameter(PatchParameter::Level, 0.5f);
+    engine.patch().setParameter(PatchParameter::Disabled, 1);
+    engine.render();
+    engine.render();
+    EXPECT_EQ(part.mainGain, 0.25f);
+    EXPECT_EQ(part.disablings, 1);
+    EXPECT_EQ(part.dataCalls, 0);
 }
 
 }  // namespace
