@@ -84,10 +84,10 @@ const void* N4Patch::getData(int key, int& length) {
         }
         return answer(&latency_, sizeof latency_);
     }
-    if (key == PatchKey::MasterGroove)  // the first master groove part keeps it under key 10
+    if (key == PatchKey::MasterGroove)
         for (const PartEntry& entry : tree->entries)
-            if (entry.record->module && entry.record->type->name == "KillerMasterGroove")
-                return entry.record->module->getData(10, length);
+            if (const void* groove = entry.record->module ? entry.record->module->getData(key, length) : nullptr)
+                return groove;
     length = 0;
     return nullptr;
 }

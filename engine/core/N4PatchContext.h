@@ -23,7 +23,7 @@ enum : int {
     MissingFiles = fourCharCode("N4ms"),
     FileReplaced = fourCharCode("N4sr"),  // set, to parts: FileChange
     FileRemoved = fourCharCode("N4sd"),
-    MasterGroove = fourCharCode("mgrv"),  // get, of the patch: 16 floats
+    MasterGroove = fourCharCode("mgrv"),  // get, of the patch, which asks its parts: 16 floats
     GrooveChanged = fourCharCode("nwgr"),
     Latency = fourCharCode("ltcy"),  // get: int32 frames
     AnySolo = 136,                   // get, of the patch: one byte that stays where it is

@@ -79,5 +79,24 @@ TEST(Routing, NoticesOfThePatchDoNotComeAsData) {
     EXPECT_EQ(part.dataCalls, 0);
 }
 
+struct Groover : N4Part {
+    using N4Part::N4Part;
+    const void* getData(int key, int& length) override {
+        length = key == PatchKey::MasterGroove ? sizeof offsets : 0;
+        return length ? offsets : nullptr;
+    }
+    float offsets[16] = {};
+};
+const RegisteredModule<Groover> groover("Groover", MidiModule);
+
+TEST(Routing, TheFirstPartWithAMasterGrooveGivesIt) {
+    int length = 0;
+    EXPECT_EQ(TestEngine("<N4Part Type='Tone'/>").instance->getData(PatchKey::MasterGroove, length), nullptr);
+    TestEngine engine("<N4Part Type='Unknown'/><N4Part Type='Tone'/><N4Part Type='Groover'/><N4Part Type='Groover'/>");
+    EXPECT_EQ(engine.instance->getData(PatchKey::MasterGroove, length),
+              dynamic_cast<Groover&>(*engine.patch().part(2)).offsets);
+    EXPECT_EQ(length, 64);
+}
+
 }  // namespace
 }  // namespace Zov::N4
