@@ -23,6 +23,30 @@ bool N4MidiPart::midiIn(MidiEvent& event) {
     return true;
 }
 
+void N4MidiPart::send(int status, int data1, int data2) {
+    MidiEvent event = midiMessage(status, data1, data2);
+    if (status == MidiEvent::NoteStart) event.gain = 1;
+    N4MidiPart::midiIn(event);
+}
+
+int N4MidiPart::childCount() const {
+    int count = 0;
+    if (const PartEntry* const self = entry()) forEachChild(*self, [&](const PartEntry&) { ++count; });
+    return count;
+}
+
+void N4MidiPart::sendToChild(int index, MidiEvent& event) {
+    const PartEntry* const self = entry();
+    if (!self) return;
+    int place = 0;
+    forEachChild(*self, [&](const PartEntry& child) {
+        const PartRecord& record = *child.record;
+        if (place++ == index && child.below == 0 && record.module &&
+            record.bypassState.load(std::memory_order_acquire) == PartRecord::Running)
+            record.module->midiIn(event);
+    });
+}
+
 void N4MidiPart::process(float* const*, float* const* out, int frames, int& flags, int offset) {
     const PartEntry* const self = entry();
     if (!self) return;

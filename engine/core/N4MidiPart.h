@@ -25,6 +25,12 @@ protected:
     // This part's entry, its children behind it; null before it has joined a patch. Audio thread.
     const PartEntry* entry() const { return entry_.load(std::memory_order_acquire); }
 
+    // Audio thread, as midiIn().
+    void send(int status, int data1, int data2);  // to every child; a NoteStart gets gain 1
+    int childCount() const;                       // changes when parts come and go
+    // Whatever is soloed. A child that has children of its own, is bypassed or doesn't exist gets nothing.
+    void sendToChild(int index, MidiEvent& event);
+
     N4PatchContext* context() const { return context_; }
 
 private:

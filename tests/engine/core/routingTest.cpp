@@ -98,5 +98,48 @@ TEST(Routing, TheFirstPartWithAMasterGrooveGivesIt) {
     EXPECT_EQ(length, 64);
 }
 
+struct Dealer : N4MidiPart {
+    using N4MidiPart::childCount;
+    using N4MidiPart::entry;
+    using N4MidiPart::N4MidiPart;
+    using N4MidiPart::send;
+    using N4MidiPart::sendToChild;
+};
+const RegisteredModule<Dealer> dealer("Dealer", GroupModule);
+
+TEST(Routing, APartReachesOneChildOrAll) {
+    TestEngine engine(
+        "<N4Part Type='Dealer' Children='5'/><N4Part Type='Tone'/><N4Part Type='Thru' Children='1'/>"
+        "<N4Part Type='Tone'/><N4Part Type='Unknown'/><N4Part Type='Tone'/><N4Part Type='Tone' Solo='1'/>");
+    auto& part = dynamic_cast<Dealer&>(*engine.patch().part(0));
+    engine.render();
+    ASSERT_EQ(part.childCount(), 4);
+    for (const int index : {1, 3, 5, 6}) engine.part(index).recording = true;
+    const auto heard = [&engine] {
+        std::vector<int> parts;
+        for (const int index : {1, 3, 5, 6})
+            if (!std::exchange(engine.part(index).log.events, {}).empty()) parts.push_back(index);
+        return parts;
+    };
+
+    MidiEvent note = midiMessage(MidiEvent::NoteStart, 60, 100);
+    const std::pair<int, std::vector<int>> cases[] = {{-1, {}}, {0, {1}}, {1, {}}, {2, {}}, {3, {5}}, {4, {}}};
+    for (const auto& [child, parts] : cases) {
+        part.sendToChild(child, note);
+        EXPECT_EQ(heard(), parts) << child;
+    }
+    part.send(MidiEvent::NoteOff, 60, 0);
+    EXPECT_EQ(heard(), (std::vector{1, 3, 5}));
+
+    N4Patch::setBypassed(part.entry()[1], true);
+    engine.render();
+    part.sendToChild(0, note);
+    EXPECT_TRUE(heard().empty());
+
+    engine.patch().removePart(2);
+    engine.render();
+    EXPECT_EQ(part.childCount(), 3);
+}
+
 }  // namespace
 }  // namespace Zov::N4
