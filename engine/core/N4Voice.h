@@ -4,12 +4,18 @@
 #include <memory>
 #include <vector>
 
+#include "framework/MidiEvent.h"
 #include "framework/realtime.h"
 
 namespace Zov::N4 {
 
 class N4VoicePool;
 class N4VoiceUser;
+
+// For instruments that can't begin in the middle of a note. One whose key came a moment late is still played.
+inline bool comesTooLate(const MidiEvent& start) {
+    return start.status == MidiEvent::Hit && start.start < -0.02f;  // quarter notes
+}
 
 // Head of every instrument's voice. All of it belongs to the audio thread.
 struct N4Voice {

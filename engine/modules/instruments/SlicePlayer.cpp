@@ -389,7 +389,7 @@ void SlicePlayer::resetVoice(N4Voice* voice) {
 }
 
 bool SlicePlayer::playSlice(const MidiEvent& event) {
-    if (event.status == MidiEvent::Hit && event.start < 0) return false;
+    if (comesTooLate(event)) return false;
     if (event.releaseHeld)
         forEachVoice([](SliceVoice& voice) {
             if (voice.yields()) voice.release(false);

@@ -174,6 +174,20 @@ TEST(Stretcher, RemembersMissingFilesAndPutsOthersInTheirPlace) {
     EXPECT_TRUE(std::string(info).find("(22050 frames)") != std::string::npos) << info;
 }
 
+TEST(SlicePlayer, PlaysANoteThatIsALittleLateOnly) {
+    for (const auto& [start, sounds] : {std::pair{-0.02f, true}, {-0.03f, false}}) {
+        Player player("SlicePlayer");
+        ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
+        MidiEvent hit = midiMessage(MidiEvent::Hit, 48, 100);
+        hit.slice = 1;
+        hit.gain = hit.cutoff = hit.decay = 1;
+        hit.pan = 0.5f;
+        hit.start = start;
+        player.module->midiIn(hit);
+        EXPECT_EQ(peakOf(player.render(2000)[0]) > 0.05f, sounds) << start;
+    }
+}
+
 TEST(SlicePlayer, PlaysEachSliceOnItsKey) {
     Player player("SlicePlayer");
     ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
