@@ -101,9 +101,10 @@ void ModMatrix::setParameter(int index, float value, int step) {
 }
 
 void ModMatrixEntry::compile(const ModMatrixRow& row, const float* source, const float* modifier, float* destination,
-                             float tickScale) {
+                             float tickScale, Noise& random) {
     const float amount = row.amount, depth = row.depth, bipolar = 2 * amount - 1;
     const int code = row.operatorCode;
+    random_ = &random;
     source_ = source;
     destination_ = destination;
     modifier_ = code >= Switch ? nullptr : modifier;
@@ -159,9 +160,8 @@ void ModMatrixEntry::compile(const ModMatrixRow& row, const float* source, const
     }
     if (newOperator == operator_) return;
     operator_ = newOperator;
-    const auto random = [] { return static_cast<float>(engineRand()) / 16383.5f - 1; };
-    value_ = operator_ == Drift ? random() : operator_ == FadeOut ? 1 : operator_ >= Lag ? *source : 0;
-    other_ = operator_ == Drift ? random() : 0;
+    value_ = operator_ == Drift ? random.bipolar() : operator_ == FadeOut ? 1 : operator_ >= Lag ? *source : 0;
+    other_ = operator_ == Drift ? random.bipolar() : 0;
 }
 
 void ModMatrixEntry::applyOther() {
@@ -211,7 +211,7 @@ float ModMatrixEntry::operate(float s) {
             return value_;
         case Drift:
             value_ += (other_ - value_) * k1_;
-            if (std::abs(other_ - value_) < 0.1f) other_ = static_cast<float>(engineRand()) / 16383.5f - 1;
+            if (std::abs(other_ - value_) < 0.1f) other_ = random_->bipolar();
             return s * value_;
         case FadeIn: value_ = std::min(1.0f, value_ + k1_); return value_ * value_ * s;
         case FadeOut: value_ = std::max(0.0f, value_ - k1_); return value_ * value_ * s;

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/core/PatchState.h"
+#include "engine/dsp/Noise.h"
 #include "framework/kxParameterType.h"
 
 namespace Zov::N4 {
@@ -27,6 +28,9 @@ public:
     int generation() const { return generation_; }          // rises with every change
     void stateChanged() { generation_ = generation_ + 1; }  // the patch's own rows did
 
+    void prepare() { random_.restart(); }
+    Noise& random() { return random_; }  // for the entries of all voices; audio thread
+
     // For rows that stand alone: the destination has to be set before the depth.
     static void setField(ModMatrixRow& row, int field, float value, int step);
 
@@ -34,6 +38,7 @@ private:
     std::array<ModMatrixRow, rowCount> rows_;
     std::array<Relaxed<float>, rowCount> depths_ = filled();  // normalised
     Relaxed<int> usedRows_ = 0, generation_ = 0;
+    Noise random_;
 
     static std::array<Relaxed<float>, rowCount> filled() {
         std::array<Relaxed<float>, rowCount> depths;
@@ -48,7 +53,7 @@ public:
     // `modifier` is null for none and for operators. `tickScale` is ln(100 / ticks a second). An operator that stays
     // the same goes on from where it was.
     void compile(const ModMatrixRow& row, const float* source, const float* modifier, float* destination,
-                 float tickScale);
+                 float tickScale, Noise& random);
     void forgetState() { operator_ = 0; }
 
     void apply() {
@@ -69,6 +74,7 @@ private:
     const float* source_ = nullptr;
     const float* modifier_ = nullptr;
     float* destination_ = nullptr;
+    Noise* random_ = nullptr;
     float k1_ = 0, k2_ = 0, base_ = 0;
     float centre_ = 0;             // X-Fade's centre, Curve's direction, Quantize's offset
     float value_ = 0, other_ = 0;  // running state

@@ -12,10 +12,6 @@ namespace {
 enum Mode : int { Sine, Triangle, SawUp, SawDown, Square, SampleHold, UserSteps };
 enum Trigger : int { Free, FirstNote, EachNote };
 
-float randomLevel() {
-    return static_cast<float>(engineRand()) / 16383.5f - 1;
-}
-
 }  // namespace
 
 const kxParameterTypeString ModulatorParams::modeType{"Sine|Triangle|Saw Up|Saw Down|Square|S&H|Steps"};
@@ -42,7 +38,7 @@ const ModulatorParams::Shape& ModulatorParams::builtinShape(int mode) {
     return shapes[static_cast<std::size_t>(mode)];
 }
 
-ModulatorParams::ModulatorParams() {
+ModulatorParams::ModulatorParams(std::uint32_t seed) : random_(seed) {
     values_.fill(0.0f);
     values_[On] = 1;
     values_[Rate] = 0.5f;
@@ -53,6 +49,8 @@ ModulatorParams::ModulatorParams() {
 void ModulatorParams::prepare(kxStreamInfo* stream, float controlRate) {
     stream_ = stream;
     controlRate_ = controlRate;
+    phase_ = 0;
+    random_.restart();
     updateIncrement();
 }
 
@@ -136,7 +134,7 @@ void StepCycle::withShape(Use use) const {
 void StepCycle::enter(const ModulatorParams::Shape& shape, int line) {
     line_ = std::min(line, static_cast<int>(shape.lines.size()) - 1);
     const ModulatorParams::Line& points = shape.lines[static_cast<std::size_t>(line_)];
-    base_ = shape.random ? randomLevel() : points.to;
+    base_ = shape.random ? params_->random_.bipolar() : points.to;
     slope_ = shape.random ? 0 : points.from - points.to;
     length_ = points.length;
     remaining_ = 1;
@@ -144,8 +142,8 @@ void StepCycle::enter(const ModulatorParams::Shape& shape, int line) {
 }
 
 void StepCycle::beginCycle() {
-    rate_ = std::exp2(params_->values_[ModulatorParams::RandomRate] * randomLevel());
-    depth_ = 1 + 2 * params_->values_[ModulatorParams::RandomDepth] * randomLevel();
+    rate_ = std::exp2(params_->values_[ModulatorParams::RandomRate] * params_->random_.bipolar());
+    depth_ = 1 + 2 * params_->values_[ModulatorParams::RandomDepth] * params_->random_.bipolar();
 }
 
 float StepCycle::start(ModulatorParams& params, bool firstNote) {
@@ -155,7 +153,7 @@ float StepCycle::start(ModulatorParams& params, bool firstNote) {
     const int trigger = ModulatorParams::triggerType.stepOf(value(ModulatorParams::Trigger));
     if (trigger == FirstNote && firstNote) params.phase_ = 0;
     float phase = trigger == EachNote ? 0 : params.phase_;
-    phase += value(ModulatorParams::RandomStart) * static_cast<float>(engineRand()) / 32768;
+    phase += value(ModulatorParams::RandomStart) * params.random_.unit();
     phase -= std::floor(phase);
 
     // The fade begins below 0 by as much as it needs to reach 0 after the delay.

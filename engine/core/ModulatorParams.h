@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "engine/dsp/Noise.h"
 #include "framework/kxParameterType.h"
 #include "framework/kxStreamInfo.h"
 #include "framework/realtime.h"
@@ -21,7 +22,7 @@ public:
     static const kxParameterTypeLfoRate rateType;
     static const kxParameterTypeFloat timeType, randomDepthType;
 
-    ModulatorParams();
+    explicit ModulatorParams(std::uint32_t seed = 1);  // LFOs that run side by side need different ones
 
     void prepare(kxStreamInfo* stream, float controlRate);  // ticks a second
     void tempoChanged() { updateIncrement(); }
@@ -59,6 +60,7 @@ private:
     kxStreamInfo* stream_ = nullptr;
     float controlRate_ = 44100.0f / 32;
     float phase_ = 0;  // 0..1
+    Noise random_;     // all voices draw from it
     std::array<Relaxed<float>, parameterCount> values_;
     Relaxed<int> generation_ = 0;
     Relaxed<float> increment_ = 0.0f;

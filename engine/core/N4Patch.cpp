@@ -98,9 +98,10 @@ bool N4Patch::prepare(kxStreamInfo* stream) {
     if (stream) {
         maxBlockSize_ = stream->maxBlockSize();
         fadeStep_ = std::min(32 / stream->sampleRate(), 1.0f / static_cast<float>(maxBlockSize_));
-        for (ModulatorParams& lfo : context_.lfo) lfo.prepare(stream, stream->sampleRate() / 32);
         makeRoomForFades(*tree_.current());
     }
+    if (stream_)
+        for (ModulatorParams& lfo : context_.lfo) lfo.prepare(stream_, stream_->sampleRate() / 32);
     for (const PartEntry& entry : tree_.current()->entries)
         if (kxDSP* const module = entry.record->module) {
             module->prepare(stream);

@@ -38,7 +38,7 @@ struct N4PatchContext {
     N4Instance* instance = nullptr;
     N4Patch* patch = nullptr;  // null in the instance's own context
     PatchState state;
-    ModulatorParams lfo[2];
+    ModulatorParams lfo[2] = {ModulatorParams(1), ModulatorParams(2)};
 };
 
 // Asks the owner that a module is created for; null for a module without an engine around it.

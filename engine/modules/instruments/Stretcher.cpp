@@ -89,6 +89,7 @@ bool Stretcher::prepare(kxStreamInfo* stream) {
     view_.playPosition = -1.0;
     settings_.prepare(*stream_);
     settings_.alternatePan = 0.5f;
+    settings_.random.restart();
     for (int i = 0; i < shownCount; ++i) setParameter(i, getParameter(i));
     settings_.settleCutoff();
     return true;

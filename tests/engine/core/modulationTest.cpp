@@ -30,9 +30,10 @@ float run(const Row& row, int ticks = 1) {
     for (int field = 0; field < ModMatrix::fieldCount; ++field)
         ModMatrix::setField(settings, field, values[field], steps[field]);
     ModMatrixEntry entry;
+    Noise random;
     float destination = 1;
     entry.compile(settings, &row.sourceValue, row.modifier ? &row.modifierValue : nullptr, &destination,
-                  std::log(100.0f / 1378));
+                  std::log(100.0f / 1378), random);
     for (int i = 0; i < ticks; ++i) {
         destination = 1;
         entry.apply();
@@ -168,4 +169,13 @@ TEST_F(LfoTest, StepsLoopAndRelease) {
     data.count = 1 << 30;
     EXPECT_FALSE(lfo.setStepData(&data, sizeof data));
     EXPECT_FALSE(lfo.setStepData(&data, 5));
+}
+
+TEST_F(LfoTest, RandomLevelsBeginAnewWhenPrepared) {
+    lfo.setParameter(ModulatorParams::Mode, 5 / 6.0f);
+    lfo.setParameter(ModulatorParams::Rate, 1);
+    const auto first = quarters();
+    EXPECT_NE(quarters(), first);
+    lfo.prepare(&stream, ticksPerSecond);
+    EXPECT_EQ(quarters(), first);
 }

@@ -9,10 +9,6 @@ constexpr int tickFrames = 32;
 constexpr int shortestLoop = 44;            // frames
 constexpr float vocoderPitch = 261.62558f;  // Hz, of the sample's root
 
-float randomBetween(float low, float high) {
-    return low + (high - low) * static_cast<float>(engineRand()) / 32767;
-}
-
 }  // namespace
 
 double StretchVoice::position() const {
@@ -39,7 +35,7 @@ void StretchVoice::start(const MidiEvent& event, const StretchContent& content, 
     if (keyPan == 11)
         panOffset_ = s.alternatePan = -s.alternatePan;
     else if (keyPan == 12)
-        panOffset_ = randomBetween(-0.5f, 0.5f);
+        panOffset_ = 0.5f * s.random.bipolar();
     else
         panOffset_ = static_cast<float>((note - 60) * keyPan * keyPan) * 0.00083333f;
     ampEnv_.stageOffset = filterEnv_.stageOffset = {};
@@ -230,7 +226,7 @@ void StretchVoice::planGrain(const Speeds& speeds) {
         case StretchSettings::Vocoder: planPitched(speeds); break;
         default: {
             const float depth = settings_.randomDepth;
-            const float rate = settings_.grainRate * (depth > 0 ? std::exp(randomBetween(-depth, depth)) : 1);
+            const float rate = settings_.grainRate * (depth > 0 ? std::exp(depth * settings_.random.bipolar()) : 1);
             placeGrain(position_, 1 / rate);
         }
     }

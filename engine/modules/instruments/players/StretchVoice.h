@@ -7,6 +7,7 @@
 #include "engine/content/PitchAnalysis.h"
 #include "engine/content/WarpMap.h"
 #include "engine/core/N4Voice.h"
+#include "engine/dsp/Noise.h"
 #include "engine/modules/instruments/players/PlayerSettings.h"
 #include "engine/modules/instruments/players/SampleReader.h"
 #include "engine/modules/instruments/players/playerFilter.h"
@@ -37,7 +38,9 @@ struct StretchSettings : PlayerSettings {
     Relaxed<double> viewStart = 0.0, viewEnd = 1.0, loopLength = 0.0, loopEnd = 1.0;
     content::Exchanged<StretchContent> content;
     content::Exchanged<WarpMap> levelCurve{std::make_unique<WarpMap>()}, panCurve{std::make_unique<WarpMap>()};
-    float alternatePan = 0.5f;  // the audio thread's
+    // The audio thread's.
+    float alternatePan = 0.5f;
+    Noise random;
 };
 
 class StretchVoice final : public N4Voice {
