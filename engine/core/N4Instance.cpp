@@ -128,6 +128,7 @@ bool N4Instance::prepare(kxStreamInfo* stream) {
     if (stream) {
         maxBlockSize_ = std::max(stream->maxBlockSize(), 1);
         silence_.assign(static_cast<std::size_t>(maxBlockSize_), 0.0f);
+        inputCopies_.resize(silence_.size() * hostInput_.hostChannels.size());
         outputs_.prepare(maxBlockSize_);
     }
     for (N4Patch* patch : patches_.current()->patches) patch->prepare(stream);
@@ -150,13 +151,20 @@ void N4Instance::process(float* const* in, float* const* out, int frames, int& f
     flags = clear ? ProcessFlags::ClearOutputs : 0;
 }
 
-void N4Instance::render(float* const* in, float* const* out, int frames, bool clear, int offset) {
-    const int channels = std::clamp<int>(stream_->outputChannelCount(), 0, SurroundChannel::Count);
-    const int total = stream_->totalChannelCount();
-    hostInput_.layout = in ? channels : 0;
+void N4Instance::takeHostInput(float* const* in, float* const* out, int frames, int offset) {
+    hostInput_.layout = in ? std::clamp<int>(stream_->outputChannelCount(), 0, SurroundChannel::Count) : 0;
     hostInput_.silence = silence_.data();
     hostInput_.hostChannels.fill(nullptr);
-    for (int i = 0; i < hostInput_.layout; ++i) hostInput_.hostChannels[i] = in[i] ? in[i] + offset : silence_.data();
+    float* const* const outEnd = out + stream_->totalChannelCount();
+    for (int i = 0; i < hostInput_.layout; ++i) {
+        const float*& channel = hostInput_.hostChannels[i];
+        channel = in[i] ? in[i] + offset : silence_.data();
+        if (in[i] && std::find(out, outEnd, in[i]) != outEnd) {  // the host works in place
+            float* const copy = &inputCopies_[i * silence_.size()];
+            std::copy_n(channel, frames, copy);
+            channel = copy;
+        }
+    }
     hostInput_.channels.fill(silence_.data());
     hostInput_.channelCount = 0;
     for (const int host : stemLayouts[hostInput_.layout]) {
@@ -164,7 +172,12 @@ void N4Instance::render(float* const* in, float* const* out, int frames, bool cl
         if (host >= 0) hostInput_.channels[hostInput_.channelCount] = hostInput_.hostChannels[host];
         ++hostInput_.channelCount;
     }
+}
 
+void N4Instance::render(float* const* in, float* const* out, int frames, bool clear, int offset) {
+    const int channels = std::clamp<int>(stream_->outputChannelCount(), 0, SurroundChannel::Count);
+    const int total = stream_->totalChannelCount();
+    takeHostInput(in, out, frames, offset);
     if (clear)
         for (int i = 0; i < total; ++i)
             if (out[i]) std::fill_n(out[i] + offset, frames, 0.0f);

@@ -55,6 +55,7 @@ private:
     using PatchReader = RtPublished<PatchList>::Reader;
 
     void publish(std::vector<N4Patch*> patches);
+    void takeHostInput(float* const* in, float* const* out, int frames, int offset);
     void render(float* const* in, float* const* out, int frames, bool clear, int offset);
 
     zovPlugin::IDSPParentInterface* host_;
@@ -62,7 +63,7 @@ private:
     N4VoicePool voices_;
     OutputBuses outputs_;
     HostInputBlock hostInput_;
-    std::vector<float> silence_;
+    std::vector<float> silence_, inputCopies_;
     N4PatchContext context_;
     std::array<Relaxed<float>, SettingCount> settings_;
     int maxBlockSize_ = 0;

@@ -284,9 +284,10 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
     run();
     --fadeDepth_;
     const float slope = (to - from) / static_cast<float>(frames);
-    for (int channel = 0; channel < count; ++channel) {
+    for (int channel = 0; channel < std::max(count, channelWidth(flags)); ++channel) {
         float* const output = channels[channel] + offset;
-        const float* const input = saved + channel * maxBlockSize_;
+        float* const input = saved + channel * maxBlockSize_;
+        if (channel >= count) std::fill_n(input, frames, 0.0f);  // the part has added this channel
         if (from == 1 && to == 1)
             std::copy_n(input, frames, output);
         else

@@ -71,6 +71,37 @@ TEST(Instance, PartsReadTheHostsInput) {
     EXPECT_EQ(engine.out[0][2], 2);  // added to what was there
 }
 
+TEST(Instance, PartsReadTheInputOfAHostThatWorksInPlace) {
+    TestEngine engine = makeEngine("<N4Part Type='Probe'/><N4Part Type='Probe'/>", 2);
+    engine.out[0].assign(TestEngine::blockSize, 1);
+    engine.out[1].assign(TestEngine::blockSize, 10);
+    float *const in[] = {engine.out[1].data(), engine.out[0].data()}, *const out[] = {in[1], in[0]};
+    int flags = ProcessFlags::ClearOutputs;
+    engine.instance->process(in, out, 4, flags, 2);
+    EXPECT_EQ(engine.out[0][5], 20);  // the second part doesn't hear the first
+    EXPECT_EQ(engine.out[1][5], 2);
+}
+
+TEST(Instance, ChannelsThatAMutedPartAddsFadeToSilence) {
+    struct Widener : kxDSP {
+        using kxDSP::kxDSP;
+        void process(float* const*, float* const* out, int frames, int& flags, int offset) override {
+            for (int i = offset; i < offset + frames; ++i) out[SurroundChannel::Centre][i] += 1;
+            flags = (flags & ~ProcessFlags::OutputSilent) | widthFlags(5);
+        }
+    };
+    const RegisteredModule<Widener> registered("Widener", EffectModule);
+    TestEngine engine("<N4Part Type='Widener'/>");
+    const auto centre = [&](int frames) {
+        engine.render(frames);
+        return engine.instance->context().outputs->main()[SurroundChannel::Centre][frames - 1];
+    };
+    EXPECT_FLOAT_EQ(centre(TestEngine::blockSize), 1);
+    engine.patch().setPartParameter(0, kxDSP::muteIndex, 1);
+    EXPECT_FLOAT_EQ(centre(TestEngine::blockSize / 2), 0.5f);
+    for (int i = 0; i < 4; ++i) EXPECT_FLOAT_EQ(centre(TestEngine::blockSize / 2), 0);
+}
+
 TEST(Instance, WhatAMonoHostDoesNotHearIsForgotten) {
     TestEngine engine("<N4Part Type='Tone'/>", 1);
     engine.midi(0x90, 60, 127);

@@ -121,7 +121,7 @@ float TestEngine::render(int frames) {
     std::vector<float*> channels;
     for (std::vector<float>& channel : out) channels.push_back(channel.data());
     int flags = ProcessFlags::ClearOutputs;
-    instance->process(channels.data(), channels.data(), frames, flags, 0);
+    instance->process(nullptr, channels.data(), frames, flags, 0);
     EXPECT_TRUE(flags & ProcessFlags::ClearOutputs);
     return out[0][frames - 1];
 }
