@@ -86,6 +86,21 @@ double peakMultiplyAdds() {
     return double(rounds) * chains * (wide ? 8 : 4) / seconds;
 }
 
+// Additions that wait for each other take a cycle each. The runs are so short that some go undisturbed on any machine.
+double clockRate() {
+    using Clock = std::chrono::steady_clock;
+    constexpr int additions = 200000;
+    auto best = Clock::duration::max();
+    for (int run = 0; run < 100; ++run) {
+        const auto start = Clock::now();
+        long sum = 0;
+#pragma GCC unroll 8
+        for (int i = 0; i < additions; ++i) asm volatile("add %0, %0" : "+r"(sum));
+        best = std::min(best, Clock::now() - start);
+    }
+    return additions / std::chrono::duration<double>(best).count();
+}
+
 int main(int argc, char** argv) {
     const std::string wanted = argc > 1 ? argv[1] : "";
     std::printf("%-48s %10.4g %s\n", "this machine's peak, one core", peakMultiplyAdds() / 1e9,

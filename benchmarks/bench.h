@@ -28,7 +28,7 @@ inline Goal atMost(double value) {
 }
 
 // Prints a figure and whether it reaches its goal.
-void show(const std::string& name, double value, const std::string& unit, Goal goal);
+void show(const std::string& name, double value, const std::string& unit, Goal goal = {});
 
 // The shortest of several measurements: what the work costs when nothing disturbs it.
 double secondsPerCall(const std::function<void()>& work);
@@ -39,3 +39,6 @@ double coreShare(double seconds, int frames, double sampleRate);
 // What one core can do at best: single-precision multiply-adds per second, all lanes of a 256-bit vector counted.
 // Work that is divided by it compares across machines. Measured anew at each call, to follow the core's clock.
 double peakMultiplyAdds();
+
+// The core's clock cycles per second, measured anew at each call.
+double clockRate();

@@ -11,16 +11,6 @@ namespace {
 
 constexpr int frames = 441000, block = 512;
 
-// Additions that wait for each other take a cycle each.
-double clockRate() {
-    const double seconds = secondsPerCall([] {
-        long sum = 0;
-        for (int i = 0; i < 10000; ++i)
-            asm volatile("add $1, %0\n add $1, %0\n add $1, %0\n add $1, %0\n add $1, %0" : "+r"(sum));
-    });
-    return 50000 / seconds;
-}
-
 std::unique_ptr<Sample> makeSample() {
     auto data = Sample::allocate(Sample::Float32, 2, frames);
     for (int i = 0; i < 2 * frames; ++i) static_cast<float*>(data.get())[i] = std::sin(static_cast<float>(i) * 0.01f);

@@ -16,8 +16,10 @@ const ModuleType* find(std::string_view name) {
 
 }  // namespace
 
-void addModuleCreator(std::string_view name, ModuleCreator create, int kind) {
-    if (!find(name)) types().push_back({std::string(name), create, kind});
+void addModuleCreator(std::string_view name, ModuleCreator create, int kind, std::string_view sourceFile) {
+    const std::string_view path = sourceFile.substr(0, sourceFile.find_last_of("/\\"));
+    const std::string_view folder = path.substr(path.find_last_of("/\\") + 1);
+    if (!find(name)) types().push_back({std::string(name), create, kind, std::string(folder)});
 }
 
 const ModuleType* findModuleType(std::string_view name) {

@@ -26,19 +26,21 @@ struct ModuleType {
     std::string name;
     ModuleCreator create;
     int kind;
+    std::string folder;  // that its source file lies in, such as "space"
 };
 
 // The first entry of a name stays. Before any instance exists, or from one thread at a time.
-void addModuleCreator(std::string_view name, ModuleCreator create, int kind);
+void addModuleCreator(std::string_view name, ModuleCreator create, int kind, std::string_view sourceFile = {});
 const ModuleType* findModuleType(std::string_view name);  // exact; null when there is none
 const std::deque<ModuleType>& moduleTypes();
 
 // Stands at the end of a module's file and enters it while the program is loaded.
 template <typename Module>
 struct RegisteredModule {
-    RegisteredModule(std::string_view name, int kind) {
+    RegisteredModule(std::string_view name, int kind, std::string_view sourceFile = __builtin_FILE()) {
         addModuleCreator(
-            name, [](kxDSP* owner, kxStreamInfo* stream) -> kxDSP* { return new Module(owner, stream); }, kind);
+            name, [](kxDSP* owner, kxStreamInfo* stream) -> kxDSP* { return new Module(owner, stream); }, kind,
+            sourceFile);
     }
 };
 
