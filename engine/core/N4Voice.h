@@ -89,6 +89,29 @@ public:
     N4Voice* newestVoice() const { return newest_; }
     int voiceCount() const { return count_; }
 
+    // Visits the sounding voices, newest first, as the type they were made in or one of its bases. The voice may be
+    // freed by the call; one that the call starts isn't visited.
+    template <typename Voice = N4Voice, typename Visit>
+    void forEachVoice(Visit visit) {
+        for (N4Voice* voice = newest_; voice;) {
+            N4Voice* next = voice->next;
+            visit(*static_cast<Voice*>(voice));
+            voice = next;
+        }
+    }
+    // Calls sounds(voice) for each and frees those that answer false.
+    template <typename Voice = N4Voice, typename Render>
+    void renderVoices(Render sounds) {
+        forEachVoice<Voice>([&](Voice& voice) {
+            if (!sounds(voice)) freeVoice(&voice);
+        });
+    }
+    // Visits the idle voices too: prepare() sizes their buffers with it.
+    template <typename Voice = N4Voice, typename Visit>
+    void forAllVoices(Visit visit) {
+        for (const auto& voice : voices_) visit(*static_cast<Voice*>(voice.get()));
+    }
+
 protected:
     N4Voice* allocateVoice();  // key down, score 999999.9; null when the pool has none to give
     void addVoice(std::unique_ptr<N4Voice> voice);
@@ -113,21 +136,17 @@ public:
     }
     Voice* allocateVoice() { return static_cast<Voice*>(N4VoiceUser::allocateVoice()); }
 
-    // Newest first; the voice may be freed by the call.
     template <typename Visit>
     void forEachVoice(Visit visit) {
-        for (N4Voice* voice = newestVoice(); voice;) {
-            N4Voice* next = voice->next;
-            visit(*static_cast<Voice*>(voice));
-            voice = next;
-        }
+        N4VoiceUser::forEachVoice<Voice>(visit);
     }
-    // Calls sounds(voice) for each and frees those that answer false.
     template <typename Render>
     void renderVoices(Render sounds) {
-        forEachVoice([&](Voice& voice) {
-            if (!sounds(voice)) freeVoice(&voice);
-        });
+        N4VoiceUser::renderVoices<Voice>(sounds);
+    }
+    template <typename Visit>
+    void forAllVoices(Visit visit) {
+        N4VoiceUser::forAllVoices<Voice>(visit);
     }
 };
 

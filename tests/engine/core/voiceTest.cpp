@@ -48,6 +48,17 @@ TEST(Voices, AnEmptyPoolTakesTheLeastImportantVoice) {
     EXPECT_EQ(pool.activeCount(), 1);
 }
 
+TEST(Voices, IdleOnesCanBeVisited) {
+    N4VoicePool pool;
+    N4Voices<Voice> user(&pool);
+    play(user, 1, 1);
+    user.forAllVoices([](Voice& voice) { voice.memory[0] = 7; });
+    for (int i = 1; i < pool.size(); ++i) play(user, 1, 1);
+    float sum = 0;
+    static_cast<N4VoiceUser&>(user).forEachVoice<Voice>([&](Voice& voice) { sum += voice.memory[0]; });
+    EXPECT_EQ(sum, 7 * pool.size());
+}
+
 TEST(Voices, LimitsResetTheLowestScore) {
     N4VoicePool pool;
     Fading user(&pool);
