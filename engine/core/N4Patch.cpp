@@ -345,6 +345,12 @@ bool N4Patch::midiIn(MidiEvent& event) {
     } else if (!(starts && getParameter(PatchParameter::Disabled) >= 0.5f)) {
         sendDown(*tree, routed);
     }
+    // Also where the message didn't get through, or means nothing to the instrument.
+    if (isController(event, MidiController::AllSoundOff))
+        for (const PartEntry& entry : tree->entries)
+            if (entry.record->voices &&
+                entry.record->bypassState.load(std::memory_order_acquire) == PartRecord::Running)
+                entry.record->voices->resetAllVoices();
     sendToEffects(*tree, event);  // those that listen to MIDI know only the plain messages
     return true;
 }

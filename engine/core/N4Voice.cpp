@@ -82,6 +82,12 @@ void N4VoiceUser::freeAllVoices() {
     while (newest_) freeVoice(newest_);
 }
 
+void N4VoiceUser::resetAllVoices() {
+    forEachVoice([this](N4Voice& voice) {
+        if (voice.state > N4Voice::Stopped) resetVoice(&voice);
+    });
+}
+
 N4Voice* N4VoiceUser::allocateVoice() {
     if (!pool_) return nullptr;
     if (const int limit = maxVoices_; limit > 0 && count_ >= limit) {

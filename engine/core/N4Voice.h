@@ -67,6 +67,7 @@ class N4VoiceOwner {
 public:
     virtual ~N4VoiceOwner() = default;
     virtual void freeAllVoices() = 0;
+    virtual void resetAllVoices() = 0;  // All Sound Off: each that isn't stopped yet ends with its short fade
 };
 
 // What an instrument plays its voices with; see N4Voices.
@@ -82,6 +83,7 @@ public:
     // The voice is one too many: frees it at once; instruments override this with a short fade.
     virtual void resetVoice(N4Voice* voice);
     void freeAllVoices() override;
+    void resetAllVoices() override;
     void freeVoice(N4Voice* voice);                       // also unlinks it
     void setMaxVoices(int count) { maxVoices_ = count; }  // 0 for no limit; any thread
     void setPriority(float priority) { priority_ = priority; }

@@ -106,6 +106,11 @@ public:
         slicePlayer_.freeAllVoices();
     }
 
+    void resetAllVoices() override {
+        stretcher_.resetAllVoices();
+        slicePlayer_.resetAllVoices();
+    }
+
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override {
         takeRequest();
         if (duck_) duckOthers(out, frames, offset);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/core/N4Voice.h"
+#include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
 
@@ -76,4 +77,14 @@ TEST(Voices, LimitsResetTheLowestScore) {
     user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
     EXPECT_EQ(notes(user), (std::vector<int>{3, 2}));
     EXPECT_EQ(N4Voices<Voice>(nullptr).allocateVoice(), nullptr);
+}
+
+TEST(Voices, AllSoundOffEndsThoseOfAnInstrumentThatIgnoresIt) {
+    TestEngine engine("<N4Part Type='Thru' Children='1'/><N4Part Type='Tone'/>");
+    engine.midi(0x90, 60, 127);
+    engine.midi(0x90, 64, 127);
+    engine.midi(0xB0, MidiController::AllNotesOff, 0);
+    EXPECT_EQ(engine.render(), 2);
+    engine.midi(0xB3, MidiController::AllSoundOff, 0);
+    EXPECT_EQ(engine.render(), 0);
 }
