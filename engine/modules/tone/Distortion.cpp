@@ -127,9 +127,9 @@ private:
     // Left and right as two lanes. Without Stereo the left one carries the sum for both outputs.
     struct Paths {
         Lanes tilt1{}, tilt2{}, slew{}, last{}, dc{}, highCut{};
-        SoftClipper clipper{clipLevel};
+        SoftClipper<Lanes> clipper{clipLevel};
 
-        void restRight(float bias, const SoftClipper& clipperBefore) {
+        void restRight(float bias, const SoftClipper<Lanes>& clipperBefore) {
             for (Lanes* state : {&tilt1, &tilt2, &slew, &last, &highCut}) (*state)[1] = 0;
             dc[1] = bias;
             clipper.copyLane(1, clipperBefore);
