@@ -9,6 +9,7 @@
 #include "editor/BlurThread.h"
 #include "editor/CallAction.h"
 #include "editor/MultiPurposeDisplay.h"
+#include "framework/keyedData.h"
 #include "plugin/CFenwrightPlugin.h"
 #include "plugin/QDataStreamQt43.h"
 #include "plugin/zovTfx.h"
@@ -151,7 +152,7 @@ void CFenwrightController::loadItem(int, QString path, int) {
     if (!preset || !preset->complete) return;
     for (const auto& [id, bytes] : preset->chunks)
         if ((id == fourCharCode("Kxlm") || id == fourCharCode("mlxK")) &&
-            (!plugin_.setChunk(fourCharCode("chnk"), bytes.data(), static_cast<int>(bytes.size())) ||
+            (!plugin_.setChunk(DataKey::State, bytes.data(), static_cast<int>(bytes.size())) ||
              plugin_.isIncompatibleSettings()))
             return;
     Router& router = *plugin_.router();
@@ -159,7 +160,7 @@ void CFenwrightController::loadItem(int, QString path, int) {
         router.setParameter(static_cast<int>(i), preset->controls[i]);
     const QByteArray name = path.remove(".tfx", Qt::CaseInsensitive).toUtf8();
     router.setData(presetNameKey, name.constData(), name.size() + 1);
-    router.setData(fourCharCode("plfi"), nullptr, 0);
+    tell(router, DataKey::PresetLoaded);
 }
 
 bool CreatePageAction::trigger() {

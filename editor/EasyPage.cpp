@@ -7,6 +7,7 @@
 #include "editor/ZelkGUI.h"
 #include "editor/forms/ui_EasyPage.h"
 #include "editor/learnMenu.h"
+#include "framework/keyedData.h"
 #include "kxQtGUI/kxContextMenu.h"
 #include "synth/dataKeys.h"
 
@@ -54,12 +55,10 @@ void EasyPage::connectMorphField() {
 
 template <typename... Values>
 void EasyPage::send(int key, Values... values) {
-    if constexpr (sizeof...(values) == 0) {
-        root_->setData(key, nullptr, 0);
-    } else {
-        const std::array content{values...};
-        root_->setData(key, content.data(), sizeof content);
-    }
+    if constexpr (sizeof...(values) == 0)
+        tell(*root_, key);
+    else
+        tell(*root_, key, std::array{values...});
 }
 
 void EasyPage::movePosition(MorphPoint place) {
@@ -68,9 +67,8 @@ void EasyPage::movePosition(MorphPoint place) {
 }
 
 void EasyPage::showStateMenu(int corner, const QWidget* button) {
-    int length = 0;
-    const auto* stored = static_cast<const std::int32_t*>(root_->getData(CornerStored + corner, length));
-    if (!stored || length != sizeof *stored) return;
+    const auto stored = ask<std::int32_t>(*root_, CornerStored + corner);
+    if (!stored) return;
 
     if (menu_) menu_->deleteLater();
     menu_ = new ZelkMenu(this);

@@ -5,6 +5,7 @@
 #include "editor/ModuleUI.h"
 #include "editor/ZelkGUI.h"
 #include "editor/forms/ui_MainPage.h"
+#include "framework/keyedData.h"
 #include "synth/Zelk.h"
 #include "synth/dataKeys.h"
 
@@ -77,8 +78,7 @@ void MainPage::setRootDSP(zovPlugin::IDSPInterface* dsp) {
 
     // The displays are filled by the answers.
     const auto request = [&](int first, int count) {
-        for (std::int32_t item = first; item < first + count; ++item)
-            dsp->setData(ZelkRootData::ReportItem, &item, sizeof item);
+        for (std::int32_t item = first; item < first + count; ++item) tell(*dsp, ZelkRootData::ReportItem, item);
     };
     request(ZelkData::ModuleChanged, ZelkGUI::moduleCount);
     request(ZelkData::Envelope, 4);

@@ -1,12 +1,11 @@
 #include "editor/NotificationFactory.h"
 
 #include <QtCore/QFile>
-#include <cstring>
-#include <optional>
 
 #include "editor/ModuleUI.h"
 #include "editor/MorphControl.h"
 #include "editor/SpectrumDisplay.h"
+#include "framework/keyedData.h"
 #include "kxQtGUI/kxEnvelope.h"
 #include "kxQtGUI/kxPoti.h"
 #include "kxQtGUI/kxPushButton.h"
@@ -31,22 +30,7 @@ public:
 protected:
     virtual void show(Widget& widget) = 0;
 
-    template <typename T>
-    std::optional<T> item(int id) const {
-        int length = 0;
-        const void* bytes = source_->getData(id, length);
-        if (!bytes || length != sizeof(T)) return {};
-        T value;
-        std::memcpy(&value, bytes, sizeof value);
-        return value;
-    }
-
-    QString text(int id) const {
-        int length = 0;
-        const auto* bytes = static_cast<const char*>(source_->getData(id, length));
-        return bytes && length > 0 ? QString::fromUtf8(bytes, static_cast<int>(qstrnlen(bytes, unsigned(length))))
-                                   : QString();
-    }
+    QString text(int id) const { return QString::fromStdString(askText(*source_, id)); }
 };
 
 // One look of a button or the other: layer 8 alone, or the usual ones.
@@ -63,7 +47,7 @@ class NameNotification final : public WidgetNotification<kxPushButton> {
 class WaveNameNotification final : public WidgetNotification<kxPushButton> {
     using WidgetNotification::WidgetNotification;
     void show(kxPushButton& button) override {
-        const auto frames = item<std::int32_t>(id_ - ZelkData::WaveName + ZelkData::WaveFrames);
+        const auto frames = ask<std::int32_t>(*source_, id_ - ZelkData::WaveName + ZelkData::WaveFrames);
         button.setCaption(frames && *frames < 1 ? "Click to import Wave!" : text(id_));
     }
 };
@@ -83,22 +67,22 @@ class WavePathNotification final : public WidgetNotification<kxPushButton> {
 class MorphCornerNotification final : public WidgetNotification<kxPushButton> {
     using WidgetNotification::WidgetNotification;
     void show(kxPushButton& button) override {
-        if (const auto stored = item<std::int32_t>(id_)) showLayer8(button, *stored != 0);
+        if (const auto stored = ask<std::int32_t>(*source_, id_)) showLayer8(button, *stored != 0);
     }
 };
 
 class LimitingNotification final : public WidgetNotification<kxPushButton> {
     using WidgetNotification::WidgetNotification;
     void show(kxPushButton& light) override {
-        if (const auto limiting = item<std::int32_t>(id_)) light.setValue(*limiting != 0);
+        if (const auto limiting = ask<std::int32_t>(*source_, id_)) light.setValue(*limiting != 0);
     }
 };
 
 class MorphNotification final : public WidgetNotification<MorphControl> {
     using WidgetNotification::WidgetNotification;
     void show(MorphControl& field) override {
-        const auto position = item<MorphPoint>(ZelkRootData::MorphPosition);
-        const auto block = item<MorphBlock>(ZelkRootData::MorphView);
+        const auto position = ask<MorphPoint>(*source_, ZelkRootData::MorphPosition);
+        const auto block = ask<MorphBlock>(*source_, ZelkRootData::MorphView);
         if (!position || !block) return;
         constexpr int divisions[] = {0, 32, 24, 16, 8, 6};
         const bool timed = source_->getParameter(AutoMorphTimeMode) > 0.5f;
@@ -116,7 +100,7 @@ class DebugTextNotification final : public WidgetNotification<kxPushButton> {
 class NumPartialNotification final : public WidgetNotification<kxPushButton> {
     using WidgetNotification::WidgetNotification;
     void show(kxPushButton& button) override {
-        if (const auto count = item<std::int32_t>(id_)) button.setCaption(QString::number(*count));
+        if (const auto count = ask<std::int32_t>(*source_, id_)) button.setCaption(QString::number(*count));
     }
 };
 
@@ -128,7 +112,7 @@ class UserAssignNotification final : public WidgetNotification<kxPushButton> {
         for (int cut = 3; !shown.isEmpty() && button.fontMetrics().horizontalAdvance(shown) >= button.width(); ++cut)
             shown = cut < name.size() ? name.chopped(cut) + ".." : QString();
         button.setCaption(shown);
-        if (const auto assigning = item<char>(ZelkData::UserAssignOn))
+        if (const auto assigning = ask<char>(*source_, ZelkData::UserAssignOn))
             button.layer(8).setDrawIntensity(*assigning ? 256 : 0);
     }
 };
@@ -136,7 +120,7 @@ class UserAssignNotification final : public WidgetNotification<kxPushButton> {
 class PitchNotification final : public WidgetNotification<kxPoti> {
     using WidgetNotification::WidgetNotification;
     void show(kxPoti& wheel) override {
-        if (const auto position = item<float>(id_)) wheel.setValue(*position);
+        if (const auto position = ask<float>(*source_, id_)) wheel.setValue(*position);
     }
 };
 
@@ -252,7 +236,7 @@ constexpr struct {
     {ZelkData::DoubleWaveSpectrum, 1, make<SpectrumNotification>},
     {ZelkData::WaveOverview, 2, make<SpectrumNotification>},
     {ZelkData::UserAssignName, 1, make<UserAssignNotification>},
-    {fourCharCode("ptwl"), 1, make<PitchNotification>},
+    {DataKey::PitchWheel, 1, make<PitchNotification>},
 };
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "editor/ZelkController.h"
 
 #include <QtCore/QDir>
-#include <cstring>
 
 #include "editor/CallAction.h"
 #include "platform/os/desktop.h"
@@ -104,31 +103,8 @@ void ZelkController::loadDefaultPreset() {
     browser_.loadPatchByIndex(browser_.indexOfName("Default"));
 }
 
-// Data of the root. Texts travel as UTF-8 with a closing zero byte.
-
-void ZelkController::Loading::tell(char isLoading) {
-    root_.setData(ZelkRootData::Loading, &isLoading, 1);
-}
-
-bool ZelkController::send(int key, const QString& text) {
-    const QByteArray bytes = text.toUtf8();
-    return root_.setData(key, bytes.constData(), bytes.size() + 1);
-}
-
-QString ZelkController::text(int key) {
-    int length = 0;
-    const auto* bytes = static_cast<const char*>(root_.getData(key, length));
-    return QString::fromUtf8(bytes, bytes ? static_cast<int>(qstrnlen(bytes, length)) : 0);
-}
-
-int ZelkController::number(int key, int otherwise) {
-    int length = 0;
-    const void* bytes = root_.getData(key, length);
-    if (std::int32_t value; bytes && length == sizeof value) {
-        std::memcpy(&value, bytes, sizeof value);
-        return value;
-    }
-    return otherwise;
+void ZelkController::Loading::tell(bool isLoading) {
+    ::tell(root_, ZelkRootData::Loading, isLoading);
 }
 
 // Menus.

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 
+#include "framework/keyedData.h"
 #include "framework/kxDSP.h"
 #include "kxQtGUI/Action.h"
 #include "kxQtGUI/kxContextMenu.h"
@@ -66,7 +67,7 @@ private:
         Loading& operator=(const Loading&) = delete;
 
     private:
-        void tell(char isLoading);
+        void tell(bool isLoading);
         kxDSP& root_;
     };
 
@@ -74,11 +75,11 @@ private:
     void addAction(const std::string& name, Work work);
     void notify(kxDSP* node, int kind, int index, float value, const void* data, int extra) override;
 
-    bool send(int key) { return root_.setData(key, nullptr, 0); }
-    bool send(int key, const QString& text);
-    bool send(int key, std::int32_t number) { return root_.setData(key, &number, sizeof number); }
-    QString text(int key);
-    int number(int key, int otherwise);
+    bool send(int key) { return tell(root_, key); }
+    bool send(int key, const QString& text) { return tell(root_, key, text.toStdString()); }  // as UTF-8
+    bool send(int key, std::int32_t number) { return tell(root_, key, number); }
+    QString text(int key) { return QString::fromStdString(askText(root_, key)); }
+    int number(int key, int otherwise) { return ask<std::int32_t>(root_, key).value_or(otherwise); }
 
     bool applyState(const zovTfxData& preset, int& generation);
     bool writePreset(const QString& file);

@@ -3,6 +3,7 @@
 
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
+#include "framework/keyedData.h"
 #include "platform/os/desktop.h"
 #include "plugin/CFenwrightPlugin.h"
 #include "plugin/saveFile.h"
@@ -41,9 +42,8 @@ void ZelkController::saveMorphPoints() {
     const QString file =
         Prompts::saveFile(editor_, tr("Save Morph Points"), morphFolder_, tr("Morph Points (*.mrph)"), ".mrph");
     if (!alive || file.isEmpty()) return;
-    int length = 0;
-    const auto* block = static_cast<const char*>(root_.getData(MorphBlockData, length));
-    if (block && !saveFile(file, QByteArray(block, length)))
+    const auto block = askBytes(root_, MorphBlockData);
+    if (!block.empty() && !saveFile(file, QByteArray(block.data(), static_cast<int>(block.size()))))
         Prompts::warn(editor_, tr("Save Morph Points"), tr("The file could not be written:\n%1").arg(file));
 }
 
@@ -53,9 +53,8 @@ void ZelkController::loadMorphPoints(const QString& path) {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) return;
     QByteArray block = file.read(size);
-    int length = 0;
-    const auto* current = static_cast<const char*>(root_.getData(MorphBlockData, length));
-    if (!current || length != size || block.size() != size) return;
-    block.replace(0, cornerBytes, current, cornerBytes);
+    const auto current = askBytes(root_, MorphBlockData);
+    if (current.size() != size || block.size() != size) return;
+    block.replace(0, cornerBytes, current.data(), cornerBytes);
     root_.setData(MorphBlockData, block.constData(), size);
 }

@@ -6,6 +6,7 @@
 #include "editor/PluginSettings.h"
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
+#include "framework/keyedData.h"
 #include "platform/os/desktop.h"
 #include "plugin/CFenwrightPlugin.h"
 #include "synth/dataKeys.h"
@@ -73,12 +74,12 @@ void ZelkController::savePatch() {
         return;
     }
     browser_.rescan();
-    send(fourCharCode("plfi"));
+    send(DataKey::PresetLoaded);
 }
 
 bool ZelkController::writePreset(const QString& file) {
     zovTfxData preset;
-    preset.chunks[stateChunk] = plugin_.getChunk(fourCharCode("chnk"));
+    preset.chunks[stateChunk] = plugin_.getChunk(DataKey::State);
     for (int i = 0; i < presetParameterCount; ++i) preset.controls.push_back(root_.getParameter(i));
     return zovTfxWriter(product).write(preset, file);
 }
@@ -103,7 +104,7 @@ bool ZelkController::loadPreset(const QString& path) {
         plugin_.router()->resendAllParameters();
         if (!randomizing_) send(PresetPath, withoutEnding(path));
     }
-    send(fourCharCode("plfi"));
+    send(DataKey::PresetLoaded);
     return true;
 }
 
@@ -113,10 +114,10 @@ bool ZelkController::applyState(const zovTfxData& preset, int& generation) {
         if (state == preset.chunks.end()) continue;
         send(PresetFollows);
         const auto& bytes = state->second;
-        if (!plugin_.setChunk(fourCharCode("chnk"), bytes.data(), static_cast<int>(bytes.size())) ||
+        if (!plugin_.setChunk(DataKey::State, bytes.data(), static_cast<int>(bytes.size())) ||
             plugin_.isIncompatibleSettings())
             return false;
-        generation = number(fourCharCode("crFl"), 0);
+        generation = number(DataKey::PresetGeneration, 0);
     }
     return true;
 }

@@ -10,6 +10,7 @@
 #include "editor/PluginSettings.h"
 #include "editor/ZelkController.h"
 #include "editor/forms/ui_Zelk.h"
+#include "framework/keyedData.h"
 #include "kxQtGUI/kxApplication.h"
 
 namespace {
@@ -94,7 +95,7 @@ void ZelkGUI::setHeight(int newHeight) {
     if (auto* host =
             dynamic_cast<zovPlugin::IDSPParentInterface*>(plugin().queryInterface(zov::InterfaceId::DspParent))) {
         const std::int32_t size[] = {windowWidth, newHeight};
-        host->setData(fourCharCode("resz"), size, sizeof size);
+        tell(*host, DataKey::EditorSize, size);
     }
     move(0, 0);
 }

@@ -2,6 +2,7 @@
 
 #include <QtCore/QtEndian>
 
+#include "framework/keyedData.h"
 #include "framework/log.h"
 #include "kxQtGUI/Action.h"
 #include "plugin/QDataStreamQt43.h"
@@ -16,10 +17,9 @@ constexpr int formatMarker = 202000000, settingsVersion = 0, newestSettingsVersi
 constexpr quint32 trailer = 0xDEADBEEF;
 const QString productName = "Zelk";
 
-constexpr int stateId = fourCharCode("chnk"), midiId = fourCharCode("midi"), latencyId = fourCharCode("ltcy");
-
 bool isStateId(int id) {
-    return id == stateId || id == midiId || id == fourCharCode("chna") || id == fourCharCode("chck");
+    return id == DataKey::State || id == DataKey::StateWithMidi || id == DataKey::AlternativeState ||
+           id == DataKey::CheckedState;
 }
 
 bool hasTrailer(const QByteArray& bytes) {
@@ -27,9 +27,8 @@ bool hasTrailer(const QByteArray& bytes) {
 }
 
 std::vector<char> dataOf(Router& router, int id) {
-    int length = 0;
-    const char* bytes = static_cast<const char*>(router.getData(id, length));
-    return bytes ? std::vector<char>(bytes, bytes + length) : std::vector<char>();
+    const auto bytes = askBytes(router, id);
+    return {bytes.begin(), bytes.end()};
 }
 
 bool isOwnChunk(Router& router, int id) {
@@ -101,15 +100,15 @@ void CFenwrightPlugin::defer(std::unique_ptr<Action> action) {
 
 std::vector<char> CFenwrightPlugin::getChunk(int id) {
     if (!router_) return {};
-    if (id != stateId && id != midiId)
-        return id == latencyId || isOwnChunk(*router_, id) ? dataOf(*router_, id) : std::vector<char>();
+    if (id != DataKey::State && id != DataKey::StateWithMidi)
+        return id == DataKey::Latency || isOwnChunk(*router_, id) ? dataOf(*router_, id) : std::vector<char>();
 
     const std::vector<char> data = dataOf(*router_, id);
     QByteArray bytes;
     QDataStreamQt43 stream(&bytes, QIODevice::WriteOnly);
     stream << formatMarker << productName << settingsVersion;
     stream << QByteArray::fromRawData(data.data(), static_cast<int>(data.size()));
-    if (id == midiId) stream << assignments_->saveAssignments();
+    if (id == DataKey::StateWithMidi) stream << assignments_->saveAssignments();
     stream << trailer;
     return {bytes.begin(), bytes.end()};
 }
@@ -119,9 +118,9 @@ bool CFenwrightPlugin::setChunk(int id, const void* bytes, int length) {
     if (isStateId(id)) {
         const QByteArray state = QByteArray::fromRawData(static_cast<const char*>(bytes), length);
         if (hasTrailer(state)) return readState(id, state);
-    } else if (id == fourCharCode("plfi")) {
-        return router_->setData(id, nullptr, 0);
-    } else if (id != fourCharCode("elck") && !isOwnChunk(*router_, id)) {
+    } else if (id == DataKey::PresetLoaded) {
+        return tell(*router_, id);
+    } else if (id != DataKey::HostControls && !isOwnChunk(*router_, id)) {
         return false;
     }
     return router_->setData(id, bytes, length);
@@ -144,7 +143,7 @@ bool CFenwrightPlugin::readState(int id, const QByteArray& bytes) {
     stream >> data;
     if (stream.status() != QDataStream::Ok) return false;
     bool taken = router_->setData(id, data.constData(), data.size());
-    if (id == midiId) {
+    if (id == DataKey::StateWithMidi) {
         QByteArray assignments;
         stream >> assignments;
         taken |= assignments_->loadAssignments(assignments);

@@ -1,5 +1,6 @@
 #include "plugin/Router.h"
 
+#include "framework/keyedData.h"
 #include "kxQtGUI/Dispatcher.h"
 
 Router::Router(kxDSP* root, zovPlugin::IDSPParentInterface* host, zovPlugin::IAutomationInterface* automation)
@@ -41,9 +42,10 @@ void Router::setWithoutAutomation(int index, float value) {
 }
 
 bool Router::setData(int key, const void* bytes, int length) {
-    if (key != fourCharCode("elck")) return root_->setData(key, bytes, length);
-    if (!dispatcher_ || !bytes || length < 1) return false;
-    if (*static_cast<const char*>(bytes) == 1)
+    if (key != DataKey::HostControls) return root_->setData(key, bytes, length);
+    const auto first = valueOf<char>(bytes, length);
+    if (!dispatcher_ || !first) return false;
+    if (*first == 1)
         dispatcher_->disableNotify();
     else
         dispatcher_->enableNotify();

@@ -4,11 +4,12 @@
 #include <QtCore/QFile>
 
 #include "framework/controls.h"
+#include "framework/keyedData.h"
 #include "plugin/saveFile.h"
 
 namespace {
 
-constexpr int manufacturer = fourCharCode("Kxlm"), controlsId = fourCharCode("elck"), formatVersion = 1;
+constexpr int manufacturer = fourCharCode("Kxlm"), formatVersion = 1;
 constexpr int nameLength = 32;  // of a text that stays empty
 constexpr quint32 headerLength = 6 * 4 + nameLength;
 
@@ -34,7 +35,7 @@ zovTfxData zovTfxReader::read(QIODevice& file) const {
         const QByteArray data = file.read(length);
         if (maker == manufacturer && product == product_) result.chunks[id].assign(data.begin(), data.end());
     }
-    if (const auto controls = result.chunks.find(controlsId); controls != result.chunks.end())
+    if (const auto controls = result.chunks.find(DataKey::HostControls); controls != result.chunks.end())
         result.controls = decodeControls(controls->second);
     return result;
 }
@@ -48,8 +49,8 @@ bool zovTfxWriter::write(const zovTfxData& data, const QString& path) const {
         stream.writeRawData(name, nameLength);
         stream.writeRawData(chunk.data(), static_cast<int>(chunk.size()));
     };
-    append(controlsId, encodeControls(data.controls));
+    append(DataKey::HostControls, encodeControls(data.controls));
     for (const auto& [id, chunk] : data.chunks)
-        if (id != controlsId) append(id, chunk);
+        if (id != DataKey::HostControls) append(id, chunk);
     return saveFile(path, bytes);
 }

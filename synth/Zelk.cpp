@@ -1,8 +1,9 @@
 #include "synth/Zelk.h"
 
+#include "framework/keyedData.h"
+
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 using namespace Zov::Spectral;
 using namespace ZelkData;
@@ -11,16 +12,6 @@ namespace {
 
 std::string lastPart(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
-}
-
-std::string textOf(const void* bytes, int length) {
-    const auto* text = static_cast<const char*>(bytes);
-    return text ? std::string(text, strnlen(text, static_cast<std::size_t>(std::max(length, 0)))) : std::string();
-}
-
-const void* answer(const std::string& text, int& length) {
-    length = text.empty() ? 0 : static_cast<int>(text.size()) + 1;
-    return text.empty() ? nullptr : text.c_str();
 }
 
 bool within(int key, int first, int count) {
@@ -174,15 +165,9 @@ const void* Zelk::getData(int key, int& length) {
     if (within(key, WavePath, waveSlots)) return answer(wavePaths_[key - WavePath], length);
     if (within(key, ModuleName, slotCount)) {
         const ModuleKind* kind = modules_[key - ModuleName];
-        const char* name = kind ? kind->name : "None";
-        length = static_cast<int>(std::strlen(name)) + 1;
-        return name;
+        return answerText(kind ? kind->name : "None", length);
     }
-    const auto number = [&](std::int32_t value) {
-        number_ = value;
-        length = sizeof number_;
-        return &number_;
-    };
+    const auto number = [&](std::int32_t value) { return answers_.copy(key, value, length); };
     if (within(key, WaveFrames, waveSlots)) {
         const WaveSpectrum* file = wave(key - WaveFrames);
         return number(file ? file->frames : 0);
@@ -190,14 +175,15 @@ const void* Zelk::getData(int key, int& length) {
     switch (key) {
         case PresetName: return answer(presetName_, length);
         case PresetPath: return answer(presetPath_, length);
-        case EffectiveValues:
-            for (int i = 0; i < blendedParameterCount; ++i) effective_[i] = engine_.blended(firstSynthParameter + i);
-            length = sizeof effective_;
-            return effective_.data();
+        case EffectiveValues: {
+            std::array<float, blendedParameterCount> values;
+            for (int i = 0; i < blendedParameterCount; ++i) values[i] = engine_.blended(firstSynthParameter + i);
+            return answers_.copy(key, values, length);
+        }
         case DebugText: return answer(debugText_, length);
         case PartialCount: return number(engine_.soundingPartials());
         case UserAssignName: return answer(userTargetName_, length);
-        case UserAssignOn: length = 1; return &assigning_;
+        case UserAssignOn: return answer(assigning_, length);
         default: return kxDSP::getData(key, length);
     }
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "framework/keyedData.h"
 #include "synth/Displays.h"
 #include "synth/Engine.h"
 
@@ -107,8 +108,7 @@ private:
     bool wasSounding_ = false;
     std::array<std::atomic<bool>, 4> envelopeChanged_{};
     std::array<std::atomic<bool>, Zov::Spectral::slotCount> sourceChanged_{};
-    std::array<float, Zov::Spectral::blendedParameterCount> effective_{};  // answer of getData
-    std::int32_t number_ = 0;                                              // the same
+    Answers answers_;
 };
 
 kxDSP* createZelk(kxDSP* owner, kxStreamInfo* stream);

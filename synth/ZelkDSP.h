@@ -5,6 +5,7 @@
 #include <functional>
 #include <thread>
 
+#include "framework/keyedData.h"
 #include "synth/CFenwrightDSP.h"
 #include "synth/Morph.h"
 #include "synth/Zelk.h"
@@ -79,7 +80,6 @@ private:
     std::atomic<bool> morphMoved_{false}, typesOutdated_{false};
     Relaxed<float> wheel_ = 0.5f;
 
-    std::vector<char> state_;  // answers of getData
-    std::array<float, 2> position_{};
-    std::int32_t number_ = 0;
+    std::vector<char> state_;  // as last answered
+    Answers answers_;
 };

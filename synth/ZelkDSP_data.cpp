@@ -1,8 +1,8 @@
 // The keyed data of the DSP root.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
+#include "framework/keyedData.h"
 #include "synth/StateBlock.h"
 #include "synth/ZelkDSP.h"
 #include "synth/dataKeys.h"
@@ -12,17 +12,10 @@ using namespace ZelkRootData;
 
 namespace {
 
+constexpr std::int32_t zero = 0;
+
 bool within(int key, int first, int count) {
     return key >= first && key < first + count;
-}
-
-// Arguments of a data key; nothing when their length is wrong.
-template <typename T>
-std::optional<T> argument(const void* bytes, int length) {
-    if (!bytes || length != sizeof(T)) return {};
-    T value;
-    std::memcpy(&value, bytes, sizeof value);
-    return value;
 }
 
 struct PathPoint {
@@ -36,12 +29,6 @@ int indexOf(float sent) {
     return sent >= 0 && sent < 1000 ? static_cast<int>(sent) : -1;
 }
 
-std::string textOf(const void* bytes, int length) {
-    return bytes && length > 0 ? std::string(static_cast<const char*>(bytes),
-                                             strnlen(static_cast<const char*>(bytes), static_cast<std::size_t>(length)))
-                               : std::string();
-}
-
 }  // namespace
 
 bool ZelkDSP::setData(int key, const void* bytes, int length) {
@@ -53,20 +40,20 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
     if (within(key, SetModule, slotCount)) return setModule(key - SetModule, textOf(bytes, length));
 
     switch (key) {
-        case fourCharCode("chnk"):
-        case fourCharCode("chna"):
-        case fourCharCode("chck"):
+        case DataKey::State:
+        case DataKey::AlternativeState:
+        case DataKey::CheckedState:
         case fourCharCode("sett"): return readState(bytes, length);
-        case fourCharCode("midi"):
-        case fourCharCode("path"):
-        case fourCharCode("sess"):
+        case DataKey::StateWithMidi:
+        case DataKey::HostPath:
+        case DataKey::SessionOpened:
         case AnnounceRandomize:
         case PresetFollows: return true;  // nothing to do
         case fourCharCode("prst"):
             synth_->setPresetPath(textOf(bytes, length));
             presetChanged();
             return true;
-        case fourCharCode("plfi"): presetChanged(); return true;
+        case DataKey::PresetLoaded: presetChanged(); return true;
         case PresetPath:
             synth_->setPresetPath(textOf(bytes, length));
             report(kxObserver::DataChanged, PresetPath);
@@ -75,14 +62,14 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
         case DebugText: return synth_->setData(ZelkData::DebugText, bytes, length);
         case Preview: return preview(bytes, length);
         case Loading: {
-            const auto flag = argument<char>(bytes, length);
+            const auto flag = exactValueOf<char>(bytes, length);
             if (!flag) return false;
             const bool ended = loading_.exchange(*flag != 0) && !*flag;
             if (ended) refreshAll();
             return true;
         }
         case ReportItem: {
-            const auto item = argument<std::int32_t>(bytes, length);
+            const auto item = exactValueOf<std::int32_t>(bytes, length);
             // The synth part answers for everything from 1000 on.
             if (item) (*item >= 1000 ? static_cast<kxDSP*>(synth_) : this)->report(kxObserver::DataChanged, *item);
             return item.has_value();
@@ -119,11 +106,11 @@ bool ZelkDSP::setMorphData(int key, const void* bytes, int length) {
     switch (key) {
         case StoreCorner:
         case ClearCorner: {
-            const auto corner = argument<std::int32_t>(bytes, length);
+            const auto corner = exactValueOf<std::int32_t>(bytes, length);
             return corner && setMorphCorner(*corner, key == StoreCorner);
         }
         case MorphBlockData: {
-            const auto block = argument<MorphBlock>(bytes, length);
+            const auto block = exactValueOf<MorphBlock>(bytes, length);
             if (!block) return false;
             morph_ = *block;
             morph_.repair();
@@ -133,23 +120,23 @@ bool ZelkDSP::setMorphData(int key, const void* bytes, int length) {
             return true;
         }
         case AppendPoint: {
-            const auto point = argument<MorphPoint>(bytes, length);
+            const auto point = exactValueOf<MorphPoint>(bytes, length);
             return editMorph(point && morph_.insertPoint(morph_.pointCount, *point));
         }
         case InsertPoint: {
-            const auto point = argument<PathPoint>(bytes, length);
+            const auto point = exactValueOf<PathPoint>(bytes, length);
             return editMorph(point && morph_.insertPoint(indexOf(point->index), {point->x, point->y}));
         }
         case MovePoint: {
-            const auto point = argument<PathPoint>(bytes, length);
+            const auto point = exactValueOf<PathPoint>(bytes, length);
             return editMorph(point && morph_.movePoint(indexOf(point->index), {point->x, point->y}));
         }
         case RemovePoint: {
-            const auto index = argument<std::int32_t>(bytes, length);
+            const auto index = exactValueOf<std::int32_t>(bytes, length);
             return editMorph(index && morph_.removePoint(*index));
         }
         case SetSegmentSpeed: {
-            const auto speed = argument<SegmentSpeed>(bytes, length);
+            const auto speed = exactValueOf<SegmentSpeed>(bytes, length);
             return editMorph(speed && morph_.setSpeed(indexOf(speed->index), (speed->speed + 1) / 2));
         }
         case ClearPath:
@@ -161,42 +148,30 @@ bool ZelkDSP::setMorphData(int key, const void* bytes, int length) {
 }
 
 const void* ZelkDSP::getData(int key, int& length) {
-    const auto number = [&](std::int32_t value) {
-        number_ = value;
-        length = sizeof number_;
-        return &number_;
-    };
+    const auto number = [&](std::int32_t value) { return answers_.copy(key, value, length); };
     if (within(key, ModuleName, slotCount)) return synth_->getData(ZelkData::ModuleName + key - ModuleName, length);
     if (within(key, CornerStored, cornerCount)) return number(morph_.marks[key - CornerStored]);
     switch (key) {
-        case fourCharCode("chnk"):
+        case DataKey::State:
         case fourCharCode("sett"): return writeState(length);
         case fourCharCode("prst"):
         case PresetPath: return synth_->getData(ZelkData::PresetPath, length);
-        case fourCharCode("crFl"):
-        case fourCharCode("ltcy"): return number(0);
-        case fourCharCode("ptwl"):
-            position_[0] = wheel_;
-            length = sizeof(float);
-            return position_.data();
+        case DataKey::PresetGeneration:
+        case DataKey::Latency: return answer(zero, length);
+        case DataKey::PitchWheel: return answers_.copy<float>(key, wheel_, length);
         case WaveModuleSlot: return number(synth_->slotOf("Wave"));
         case DoubleWaveModuleSlot: return number(synth_->slotOf("Double Wave"));
         case FirstWavePath: return synth_->getData(ZelkData::WavePath, length);
         case SecondWavePath:
         case ThirdWavePath: return synth_->getData(ZelkData::WavePath + 1 + key - SecondWavePath, length);
         case Limiting: return number(effects_->limiting());
-        case MorphRunning:
-            number(getParameter(AutoMorphOn) >= 0.5f);
-            length = 1;
-            return &number_;
+        case MorphRunning: return answers_.copy(key, getParameter(AutoMorphOn) >= 0.5f, length);
         case MorphView:
-        case MorphBlockData: length = sizeof morph_; return &morph_;
-        case ZelkRootData::MorphSegments: length = sizeof segments_; return &segments_;
-        case MorphSpeeds: length = sizeof morph_.speeds; return morph_.speeds;
+        case MorphBlockData: return answer(morph_, length);
+        case ZelkRootData::MorphSegments: return answer(segments_, length);
+        case MorphSpeeds: return answer(morph_.speeds, length);
         case MorphPosition:
-            position_ = {getParameter(MorphStateX), getParameter(MorphStateY)};
-            length = sizeof position_;
-            return position_.data();
+            return answers_.copy(key, MorphPoint{getParameter(MorphStateX), getParameter(MorphStateY)}, length);
         default: return CFenwrightDSP::getData(key, length);
     }
 }
@@ -286,13 +261,11 @@ const void* ZelkDSP::writeState(int& length) {
     block.waves = synth_->engine().waves();
     state_ = block.write();
     report(kxObserver::DataChanged, StateRead);
-    length = static_cast<int>(state_.size());
-    return state_.data();
+    return answer(state_, length);
 }
 
 bool ZelkDSP::readState(const void* bytes, int length) {
-    if (!bytes || length <= 0) return false;
-    const auto block = StateBlock::read({static_cast<const char*>(bytes), static_cast<std::size_t>(length)});
+    const auto block = StateBlock::read(bytesOf(bytes, length));
     if (!block) return false;
 
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them

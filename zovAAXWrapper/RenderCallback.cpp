@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "framework/MidiEvent.h"
+#include "framework/keyedData.h"
 
 using zovPlugin::ProcessFlags::ClearOutputs;
 
@@ -50,7 +51,7 @@ void RenderCallback::updateConnections(float** outputs) {
         connected_[pair] = connected;
         for (int i = 0; i < engineCount; ++i) {
             const std::int32_t data[] = {engineFirst + i, connected};
-            setup_.root->setData(fourCharCode("auxo"), data, sizeof data);
+            tell(*setup_.root, DataKey::AuxOutput, data);
         }
     };
     report(0, outputs, setup_.hostChannels, 0, engineChannels());

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "framework/keyedData.h"
 #include "framework/log.h"
 #include "platform/os/desktop.h"
 #include "zovAAXWrapper/ZOVAAX_GUI.h"
@@ -71,14 +72,9 @@ aax::Result ZOVAAX_Parameters::EffectInit() {
     if (timer_) shared.byTimer[timer_] = this;
     if (productIndex_ != 0) {
         const char probe = 1;
-        productHandlesControls_ = plugin_->setChunk(fourCharCode("elck"), &probe, 1);
+        productHandlesControls_ = plugin_->setChunk(DataKey::HostControls, &probe, 1);
     }
-    int length = 0;
-    const void* latency = root_->getData(fourCharCode("ltcy"), length);
-    if (std::int32_t samples; latency && length == sizeof samples) {
-        std::memcpy(&samples, latency, sizeof samples);
-        controller_->SetSignalLatency(samples);
-    }
+    if (const auto latency = ask<std::int32_t>(*root_, DataKey::Latency)) controller_->SetSignalLatency(*latency);
     return aax::Success;
 }
 
@@ -116,7 +112,7 @@ void ZOVAAX_Parameters::createPlugin() {
 
     root_ = dynamic_cast<zovPlugin::IDSPInterface*>(plugin_->queryInterface(InterfaceId::DspRoot));
     setup.root = require(root_, "sound engine");
-    root_->setData(fourCharCode("path"), "", 1);
+    root_->setData(DataKey::HostPath, "", 1);
     root_->setStreamInfo(setup.stream);
 
     editor_ = dynamic_cast<zovPlugin::IRTASGUIInterface*>(plugin_->queryInterface(InterfaceId::Editor));
@@ -186,18 +182,16 @@ aax::Result ZOVAAX_Parameters::NotificationReceived(std::uint32_t type, const vo
 
 bool ZOVAAX_Parameters::setData(int key, const void* bytes, int length) {
     if (key == fourCharCode("MidO")) return true;
-    std::int32_t size[2];  // width, height
-    if (key != fourCharCode("resz") || length < static_cast<int>(sizeof size)) return false;
-    std::memcpy(size, bytes, sizeof size);
-    if (size[0] > 0 && size[1] > 0 && view_ && view_->GetViewContainer())
-        view_->GetViewContainer()->SetViewSize({static_cast<float>(size[1]), static_cast<float>(size[0])});
+    const auto size = valueOf<std::array<std::int32_t, 2>>(bytes, length);
+    if (key != DataKey::EditorSize || !size) return false;
+    const auto [width, height] = *size;
+    if (width > 0 && height > 0 && view_ && view_->GetViewContainer())
+        view_->GetViewContainer()->SetViewSize({static_cast<float>(height), static_cast<float>(width)});
     return true;
 }
 
 const void* ZOVAAX_Parameters::getData(int key, int& length) {
-    const bool known = key == fourCharCode("FICV");
-    length = known ? sizeof interfaceVersion : 0;
-    return known ? &interfaceVersion : nullptr;
+    return key == fourCharCode("FICV") ? answer(interfaceVersion, length) : noAnswer(length);
 }
 
 void ZOVAAX_Parameters::attachView(ZOVAAX_GUI* view) {

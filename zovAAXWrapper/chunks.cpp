@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "framework/controls.h"
+#include "framework/keyedData.h"
 #include "framework/log.h"
 #include "zovAAXWrapper/ZOVAAX_Parameters.h"
 
@@ -132,7 +133,7 @@ aax::Result ZOVAAX_Parameters::SetChunk(std::uint32_t id, const aax::ChunkRecord
         // nothing to take
     } else if (id == code("elck")) {
         pendingControls_ = copyOf(*chunk);
-        if (std::exchange(sessionOpening_, false)) root_->setData(fourCharCode("sess"), "", 1);
+        if (std::exchange(sessionOpening_, false)) root_->setData(DataKey::SessionOpened, "", 1);
     } else if (id == code("mdfy")) {
         if (data.size() == sizeof modificationCounter_)
             std::memcpy(&modificationCounter_, data.data(), sizeof modificationCounter_);
@@ -163,7 +164,7 @@ void ZOVAAX_Parameters::applyPendingChunks() {
         return;
     }
     for (Published& parameter : published_) parameter.lastHostValue = -1;
-    plugin_->setChunk(fourCharCode("elck"), chunk.data(), static_cast<int>(chunk.size()));
+    plugin_->setChunk(DataKey::HostControls, chunk.data(), static_cast<int>(chunk.size()));
     for (std::size_t i = 0; i < published_.size(); ++i)
         published_[i].lastHostValue = root_->getParameter(static_cast<int>(i));
 }

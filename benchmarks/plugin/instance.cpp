@@ -1,6 +1,7 @@
 #include <malloc.h>
 
 #include "benchmarks/bench.h"
+#include "framework/keyedData.h"
 #include "plugin/ZelkInitObject.h"
 #include "plugin/ZelkPlugin.h"
 
@@ -26,7 +27,7 @@ const Benchmark instance("instance", [] {
     show("instance, memory", allocatedMegabytes() - before, "MB", atMost(100));
     show("instance, ready to play", 1000 * secondsPerCall(readyToPlay), "ms", atMost(150));
 
-    const int id = fourCharCode("chnk");
+    const int id = DataKey::State;
     const double seconds = secondsPerCall([&] {
         const std::vector<char> state = plugin->getChunk(id);
         plugin->setChunk(id, state.data(), static_cast<int>(state.size()));

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/dsp/noteValues.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 namespace {
@@ -81,7 +82,7 @@ bool ModulatorParams::setStepData(const void* bytes, int length) {
     constexpr int headerSize = 8, stepSize = 8, maxCount = 256;
     std::int32_t count = 0;
     std::int16_t loopStart = 0, releaseStep = 0;
-    if (length < headerSize + stepSize) return false;
+    if (bytesOf(bytes, length).size() < headerSize + stepSize) return false;
     const auto* source = static_cast<const std::uint8_t*>(bytes);
     std::memcpy(&count, source, 4);
     std::memcpy(&loopStart, source + 4, 2);
@@ -109,8 +110,7 @@ bool ModulatorParams::setStepData(const void* bytes, int length) {
 
 const void* ModulatorParams::stepData(int& length) const {
     const Steps* steps = steps_.current();
-    length = steps ? static_cast<int>(steps->data.size()) : 0;
-    return steps ? steps->data.data() : nullptr;
+    return steps ? answer(steps->data, length) : noAnswer(length);
 }
 
 void ModulatorParams::advance(int frames) {

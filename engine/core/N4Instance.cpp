@@ -4,6 +4,7 @@
 
 #include "engine/core/FileRecord.h"
 #include "engine/core/parameterXml.h"
+#include "framework/keyedData.h"
 #include "framework/log.h"
 #include "framework/moduleParameterTypes.h"
 #include "framework/text.h"
@@ -86,19 +87,19 @@ XmlElement N4Instance::writeSettings() const {
 }
 
 bool N4Instance::setData(int key, const void* bytes, int length) {
-    if (key == fourCharCode("auxo") && length == 2 * sizeof(std::int32_t)) {
-        const auto* const notice = static_cast<const std::int32_t*>(bytes);
-        outputs_.connect(notice[0], notice[1] != 0, stream_->outputChannelCount());
-        return true;
+    if (key == DataKey::AuxOutput) {
+        const auto notice = exactValueOf<std::array<std::int32_t, 2>>(bytes, length);
+        if (notice) outputs_.connect((*notice)[0], (*notice)[1] != 0, stream_->outputChannelCount());
+        return notice.has_value();
     }
     const PatchReader list(patches_);
     bool taken = false;
     if (key == PatchKey::FileReplaced || key == PatchKey::FileRemoved || key == PatchKey::GrooveChanged)
         for (N4Patch* patch : list->patches) taken |= patch->setData(key, bytes, length);
     // Parts that load the new file must not find the old one under its name; only what nobody replaced has moved.
-    if (!taken && key == PatchKey::FileReplaced && length == sizeof(FileChange)) {
-        const auto* const change = static_cast<const FileChange*>(bytes);
-        if (change->newPath && *change->newPath) taken = content_.rename(change->oldPath, change->newPath);
+    if (!taken && key == PatchKey::FileReplaced) {
+        const auto change = exactValueOf<FileChange>(bytes, length);
+        if (change && change->newPath && *change->newPath) taken = content_.rename(change->oldPath, change->newPath);
     }
     return taken;
 }
@@ -114,12 +115,11 @@ const void* N4Instance::getData(int key, int& length) {
         FileRecord* first = nullptr;
         FileRecord** last = &first;
         for (N4Patch* patch : list->patches) last = appendFileRecords(last, *patch, key);
-        length = first ? sizeof(FileRecord) : 0;
-        return first;
+        return first ? answer(*first, length) : noAnswer(length);
     }
-    if (key == PatchKey::Latency || key == PatchKey::MasterGroove)
+    if (key == DataKey::Latency || key == PatchKey::MasterGroove)
         for (N4Patch* patch : list->patches)
-            if (const void* answer = patch->getData(key, length)) return answer;
+            if (const void* bytes = patch->getData(key, length)) return bytes;
     return nullptr;
 }
 

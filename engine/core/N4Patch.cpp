@@ -10,6 +10,7 @@
 #include "engine/core/N4Voice.h"
 #include "engine/core/OutputBuses.h"
 #include "engine/core/patchParameters.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 
@@ -43,7 +44,8 @@ bool N4Patch::setData(int key, const void* bytes, int length) {
     if (key >= PatchParameter::FirstText && key < PatchParameter::FirstText + static_cast<int>(std::size(texts_))) {
         if (key == PatchParameter::Mod1Data) return context_.lfo[0].setStepData(bytes, length);
         if (key == PatchParameter::Mod2Data) return context_.lfo[1].setStepData(bytes, length);
-        texts_[key - PatchParameter::FirstText].assign(static_cast<const char*>(bytes), std::max(length, 0));
+        const auto text = bytesOf(bytes, length);
+        texts_[key - PatchParameter::FirstText].assign(text.begin(), text.end());
         return true;
     }
     if (key != PatchKey::FileReplaced && key != PatchKey::FileRemoved && key != PatchKey::GrooveChanged) return false;
@@ -56,40 +58,35 @@ bool N4Patch::setData(int key, const void* bytes, int length) {
 
 const void* N4Patch::getData(int key, int& length) {
     const TreeReader tree(tree_);
-    const auto answer = [&length](const void* data, std::size_t size) {
-        length = static_cast<int>(size);
-        return size ? data : nullptr;
-    };
-    if (key == PatchKey::Context) return answer(&context_, sizeof(void*));
-    if (key == PatchKey::AnySolo) return answer(&anySolo_, 1);
+    if (key == PatchKey::Context) {
+        length = sizeof(void*);
+        return &context_;
+    }
+    if (key == PatchKey::AnySolo) return answerLive(anySolo_, length);
     if (key == PatchParameter::Mod1Data) return context_.lfo[0].stepData(length);
     if (key == PatchParameter::Mod2Data) return context_.lfo[1].stepData(length);
     if (key >= PatchParameter::FirstText && key < PatchParameter::FirstText + static_cast<int>(std::size(texts_))) {
         const std::string& text = texts_[key - PatchParameter::FirstText];
-        return answer(text.data(), text.size());
+        return answer(std::span(text), length);
     }
     if (key == PatchKey::LoadedFiles || key == PatchKey::MissingFiles) {
         FileRecord* first = nullptr;
         FileRecord** last = &first;
         for (const PartEntry& entry : tree->entries)
             if (entry.record->module) last = appendFileRecords(last, *entry.record->module, key);
-        return answer(first, first ? sizeof(FileRecord) : 0);
+        return first ? answer(*first, length) : noAnswer(length);
     }
-    if (key == PatchKey::Latency) {
+    if (key == DataKey::Latency) {
         latency_ = 0;
-        for (const PartEntry& entry : tree->entries) {
-            int partLength = 0;
-            const void* frames = entry.record->module ? entry.record->module->getData(key, partLength) : nullptr;
-            if (frames && partLength == sizeof latency_) latency_ += *static_cast<const std::int32_t*>(frames);
-        }
-        return answer(&latency_, sizeof latency_);
+        for (const PartEntry& entry : tree->entries)
+            if (entry.record->module) latency_ += ask<std::int32_t>(*entry.record->module, key).value_or(0);
+        return answer(latency_, length);
     }
     if (key == PatchKey::MasterGroove)
         for (const PartEntry& entry : tree->entries)
             if (const void* groove = entry.record->module ? entry.record->module->getData(key, length) : nullptr)
                 return groove;
-    length = 0;
-    return nullptr;
+    return noAnswer(length);
 }
 
 bool N4Patch::prepare(kxStreamInfo* stream) {

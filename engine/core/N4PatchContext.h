@@ -25,8 +25,7 @@ enum : int {
     FileRemoved = fourCharCode("N4sd"),
     MasterGroove = fourCharCode("mgrv"),  // get, of the patch, which asks its parts: 16 floats
     GrooveChanged = fourCharCode("nwgr"),
-    Latency = fourCharCode("ltcy"),  // get: int32 frames
-    AnySolo = 136,                   // get, of the patch: one byte that stays where it is
+    AnySolo = 136,  // get, of the patch: one byte that stays where it is
 };
 }
 

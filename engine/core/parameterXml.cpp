@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "framework/keyedData.h"
 #include "framework/text.h"
 
 namespace Zov::N4 {
 namespace {
 
-std::string toHex(const void* bytes, int length) {
+std::string toHex(std::span<const char> bytes) {
     std::string hex;
-    for (int i = 0; i < length; ++i) {
-        const int byte = static_cast<const std::uint8_t*>(bytes)[i];
+    for (const std::uint8_t byte : bytes) {
         hex += "0123456789ABCDEF"[byte >> 4];
         hex += "0123456789ABCDEF"[byte & 15];
     }
@@ -59,9 +59,7 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
     };
     if (index < 0) return refuse("isn't a parameter");
     const ParameterRecord& record = *node.getParameterInfo(index);
-    if (record.flags == fourCharCode("text"))
-        return node.setData(index, element.text.c_str(), static_cast<int>(element.text.size()) + 1) ||
-               refuse("isn't taken");
+    if (record.flags == fourCharCode("text")) return tell(node, index, element.text) || refuse("isn't taken");
     if (record.isDataSlot()) {
         const auto bytes = fromHex(element.text);
         if (!bytes) return refuse("holds something other than hexadecimal bytes");
@@ -81,15 +79,8 @@ void writeParameters(kxDSP& node, XmlElement& out, const std::function<float(int
             out.addChild(record->key, formatNumber("%.8f", valueOf(i)));
             continue;
         }
-        int length = 0;
-        const auto* data = static_cast<const char*>(node.getData(i, length));
-        if (!data || length <= 0) continue;
-        if (record->flags == fourCharCode("text")) {
-            const std::string text(data, std::find(data, data + length, '\0'));
-            if (!text.empty()) out.addChild(record->key, text);
-        } else {
-            out.addChild(record->key, toHex(data, length));
-        }
+        const std::string text = record->flags == fourCharCode("text") ? askText(node, i) : toHex(askBytes(node, i));
+        if (!text.empty()) out.addChild(record->key, text);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "engine/core/registry.h"
 #include "engine/modules/instruments/SlicePlayer.h"
 #include "engine/modules/instruments/Stretcher.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 namespace {
@@ -73,7 +74,7 @@ public:
 
     bool setData(int key, const void* bytes, int length) override {
         switch (key) {
-            case Content: return bytes && length > 0 && audition(textFrom(bytes, length));
+            case Content: return bytes && length > 0 && audition(textOf(bytes, length));
             case 10: stretcher_.registersContent = false; return true;
             case 1090: directOutput_ = true; return true;
             default: return false;
@@ -81,14 +82,12 @@ public:
     }
 
     const void* getData(int key, int& length) override {
-        length = 0;
         if (key == 8)
             return isSliceFile_ ? slicePlayer_.getData(SlicePlayer::ContentInfo, length)
                                 : stretcher_.getData(Stretcher::ContentInfo, length);
-        if (key != 9) return nullptr;
+        if (key != 9) return noAnswer(length);
         isPlaying_ = isSliceFile_ ? slicePlayer_.lastSlice() >= 0 : stretcher_.playPosition() >= 0;
-        length = sizeof isPlaying_;
-        return &isPlaying_;
+        return answer(isPlaying_, length);
     }
 
     void tempoChanged(int flags, double jump) override {

@@ -1,11 +1,12 @@
 #include "engine/modules/instruments/SlicePlayer.h"
 
+#include <climits>
 #include <cmath>
-#include <cstring>
 
 #include "engine/core/N4Patch.h"
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 namespace {
@@ -218,32 +219,24 @@ void SlicePlayer::tellPatch(int key, const void* bytes, int length) {
 bool SlicePlayer::setData(int key, const void* bytes, int length) {
     const SliceList* list = list_.current();
     const bool hasSlices = list && list->count() > 0;
-    const auto numbers = [&](auto& values) {
-        if (!bytes || length < static_cast<int>(sizeof values)) return false;
-        std::memcpy(&values, bytes, sizeof values);
-        return true;
-    };
-    std::int32_t index = 0;
-    double places[2] = {}, place = 0;
     switch (key) {
-        case ContentInfo: file_.info = textFrom(bytes, length); return true;
+        case ContentInfo: file_.info = textOf(bytes, length); return true;
         case Content:
-            if (const std::string path = textFrom(bytes, length); !path.empty()) {
+            if (const std::string path = textOf(bytes, length); !path.empty()) {
                 if (!load(path)) return false;
                 waitingText_.clear();  // it belongs to a file that is no longer wanted
             } else {
                 unload();
             }
             return true;
-        case SliceInfo: return setText(textFrom(bytes, length));
+        case SliceInfo: return setText(textOf(bytes, length));
         case 38:
-            if (!numbers(index)) return false;
-            requestedSlice_ = std::max(index, -1) + 1;
-            return true;
+            return withValue<std::int32_t>(
+                bytes, length, [&](int index) { requestedSlice_ = std::clamp(index, -1, INT_MAX - 1) + 1; });
         case 39:
-            if (!numbers(index)) return false;
-            requestedStart_ = index >= 0 ? index + 1 : -1;
-            return true;
+            return withValue<std::int32_t>(bytes, length, [&](int index) {
+                requestedStart_ = index >= 0 ? std::min(index, INT_MAX - 1) + 1 : -1;
+            });
         case 40: {
             if (!bytes || length < 4 || view_.viewCells <= 0) return false;
             const auto cells = std::min<std::size_t>(view_.viewCells, length / 4);
@@ -255,26 +248,27 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
             return true;
         }
         case 43: return setTempo();
-        case 45: return numbers(place) && (!hasSlices || install(splitSlice(*list, place)));
+        case 45:
+            return withValue<double>(bytes, length,
+                                     [&](double place) { return !hasSlices || install(splitSlice(*list, place)); });
         case 47:
-            if (numbers(index) && hasSlices) install(refitTail(*list, index));
+            if (const auto index = valueOf<std::int32_t>(bytes, length); index && hasSlices)
+                install(refitTail(*list, *index));
             return true;
         case 48: {
-            if (!numbers(place)) return false;
+            const auto place = valueOf<double>(bytes, length);
+            if (!place) return false;
             if (!hasSlices) return true;
             int deleted = 0;
-            auto rest = deleteSlice(*list, place, deleted);
+            auto rest = deleteSlice(*list, *place, deleted);
             if (!rest) return false;
-            index = deleted;
-            tellPatch(fourCharCode("dels"), &index, sizeof index);
+            tellPatch(fourCharCode("dels"), &deleted, sizeof deleted);
             return install(std::move(rest));
         }
-        case 49: {
-            Slice slice;
-            if (!numbers(slice)) return false;
-            if (hasSlices) install(replaceSlice(*list, view_.lastSlice, slice));
-            return true;
-        }
+        case 49:
+            return withValue<Slice>(bytes, length, [&](const Slice& slice) {
+                if (hasSlices) install(replaceSlice(*list, view_.lastSlice, slice));
+            });
         case 50:
             if (list) tellPatch(fourCharCode("ress"), nullptr, 0);
             return true;
@@ -282,46 +276,42 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
             if (list) load(std::string(file_.path));
             return true;
         case 52:
-            if (!numbers(places)) return false;
-            if (hasSlices) install(cropSlices(*list, places[0], places[1]));
-            return true;
+            return withValue<std::array<double, 2>>(bytes, length, [&](const auto& places) {
+                if (hasSlices) install(cropSlices(*list, places[0], places[1]));
+            });
         case PatchKey::FileReplaced:
         case PatchKey::FileRemoved:
-            return bytes && replaceFile(*static_cast<const FileChange*>(bytes), key == PatchKey::FileRemoved);
+            return withValue<FileChange>(bytes, length, [&](const FileChange& change) {
+                return replaceFile(change, key == PatchKey::FileRemoved);
+            });
         default: return false;
     }
 }
 
 const void* SlicePlayer::getData(int key, int& length) {
-    const auto answer = [&](const auto& value) {
-        length = sizeof value;
-        return static_cast<const void*>(&value);
-    };
     const SliceList* list = list_.current();
-    length = 0;
     switch (key) {
-        case ContentInfo: return textData(file_.info, length);
-        case Content: return textData(file_.savedPath(), length);
+        case ContentInfo: return answer(file_.info, length);
+        case Content: return answer(file_.savedPath(), length);
         case SliceInfo:
             text_ = !waitingText_.empty() ? waitingText_ : list && list->count() > 0 ? writeSlices(*list) : "";
-            return textData(text_, length);
-        case 37: return answer(lengthQuarters_);
+            return answer(text_, length);
+        case 37: return answer(lengthQuarters_, length);
         case 41:
         case 42:
         case fourCharCode("dmf2"):
             midi_ = list ? exportSlices(*list, key == 41 ? 127 : 2047) : "";
-            length = static_cast<int>(midi_.size());
-            return midi_.empty() ? nullptr : midi_.data();
+            return answer(std::span(midi_), length);
         case 44:
-        case fourCharCode("slvw"): return answer(view_);
-        case fourCharCode("keyr"): return answer(keyCount_ = view_.count);
+        case fourCharCode("slvw"): return answerLive(view_, length);
+        case DataKey::KeyRange: return answer(keyCount_ = view_.count, length);
         case PatchKey::LoadedFiles:
         case PatchKey::MissingFiles: return file_.fileRecord(key, length);
-        case fourCharCode("CADi"): {
+        case DataKey::ActivityLayout: {
             static constexpr std::int32_t info[] = {3, 3, 1, 14, 2};
-            return answer(info);
+            return answer(info, length);
         }
-        case fourCharCode("CADs"): {
+        case DataKey::Activity: {
             // Cells fade by one step with each look at them.
             const int rest = view_.count == 0 ? 0 : view_.count >= 14 ? 1 : 10;
             for (std::size_t i = 0; i < cells_.size(); ++i) {
@@ -329,9 +319,9 @@ const void* SlicePlayer::getData(int key, int& length) {
                 shownCells_[i] = cell > rest && rest > 0 ? cell - 1 : rest;
                 cells_[i] = shownCells_[i];
             }
-            return answer(shownCells_);
+            return answer(shownCells_, length);
         }
-        default: return nullptr;
+        default: return noAnswer(length);
     }
 }
 

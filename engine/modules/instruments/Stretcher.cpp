@@ -1,11 +1,11 @@
 #include "engine/modules/instruments/Stretcher.h"
 
 #include <cmath>
-#include <cstring>
 
 #include "engine/content/WaveformOverview.h"
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 namespace {
@@ -257,15 +257,16 @@ void Stretcher::pollObserver() {
 
 bool Stretcher::setData(int key, const void* bytes, int length) {
     switch (key) {
-        case ContentInfo: file_.info = textFrom(bytes, length); return true;
+        case ContentInfo: file_.info = textOf(bytes, length); return true;
         case Content:
-            if (const std::string path = textFrom(bytes, length); !path.empty()) return load(path);
+            if (const std::string path = textOf(bytes, length); !path.empty()) return load(path);
             unload();
             return true;
         case ViewData: {
-            if (!bytes || length <= 40) return true;
-            std::array<double, 5> values;
-            std::memcpy(values.data(), bytes, sizeof values);
+            const auto given =
+                valueOf<std::array<double, 5>>(bytes, std::max(length, 0) - 1);  // more than these must be there
+            if (!given) return true;
+            auto values = *given;
             if (values[0] != 1)
                 for (double& value : values) {
                     auto* const first = reinterpret_cast<char*>(&value);
@@ -283,7 +284,7 @@ bool Stretcher::setData(int key, const void* bytes, int length) {
         }
         case LevelCurve:
         case PanCurve: {
-            auto curve = WarpMap::parse(bytes, static_cast<std::size_t>(std::max(length, 0)), 0.5f);
+            auto curve = WarpMap::parse(bytes, bytesOf(bytes, length).size(), 0.5f);
             if (!curve) return false;
             (key == LevelCurve ? settings_.levelCurve : settings_.panCurve).publish(std::move(curve));
             return true;
@@ -293,47 +294,40 @@ bool Stretcher::setData(int key, const void* bytes, int length) {
             view_.editor2 = 1;
             return true;
         case PatchKey::FileReplaced:
-        case PatchKey::FileRemoved: return bytes && replaceFile(*static_cast<const FileChange*>(bytes));
+        case PatchKey::FileRemoved:
+            return withValue<FileChange>(bytes, length, [&](const FileChange& change) { return replaceFile(change); });
         default: return false;
     }
 }
 
 const void* Stretcher::getData(int key, int& length) {
-    const auto answer = [&](const auto& value) {
-        length = sizeof value;
-        return static_cast<const void*>(&value);
-    };
-    length = 0;
     switch (key) {
-        case ContentInfo: return textData(file_.info, length);
-        case Content: return textData(file_.savedPath(), length);
-        case ViewData: return answer(view_);
+        case ContentInfo: return answer(file_.info, length);
+        case Content: return answer(file_.savedPath(), length);
+        case ViewData: return answerLive(view_, length);
         case LevelCurve:
-        case PanCurve: {
-            const auto& entries = (key == LevelCurve ? settings_.levelCurve : settings_.panCurve).current()->entries;
-            length = static_cast<int>(entries.size() * sizeof(WarpMap::Entry));
-            return entries.data();
-        }
-        case 45: return answer(beats_);
-        case 46: return answer(sixteenths_);
+        case PanCurve:
+            return answer((key == LevelCurve ? settings_.levelCurve : settings_.panCurve).current()->entries, length);
+        case 45: return answer(beats_, length);
+        case 46: return answer(sixteenths_, length);
         case 47:
             if (const StretchContent* content = settings_.content.current()) {
                 length = sizeof(void*);
                 return &content->sample->analysis<WaveformOverview>();
             }
-            return nullptr;
+            return noAnswer(length);
         case PatchKey::LoadedFiles:
         case PatchKey::MissingFiles: return file_.fileRecord(key, length);
-        case fourCharCode("CADi"): {
+        case DataKey::ActivityLayout: {
             static constexpr std::int32_t info[] = {3, 2, 1, 1, 0};
-            return answer(info);
+            return answer(info, length);
         }
-        case fourCharCode("CADs"): {
+        case DataKey::Activity: {
             const double position = view_.playPosition;
             activityStep_ = position >= 0 ? 1 + static_cast<int>(31.9 * position) : 0;
-            return answer(activityStep_);
+            return answer(activityStep_, length);
         }
-        default: return nullptr;
+        default: return noAnswer(length);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/core/FileRecord.h"
 #include "engine/core/N4SendAndOutput.h"
+#include "framework/keyedData.h"
 #include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
@@ -28,7 +29,7 @@ public:
     }
     const void* getData(int key, int& length) override {
         static const std::int32_t latency = 64;
-        length = key == PatchKey::Latency ? sizeof latency : 0;
+        length = key == DataKey::Latency ? sizeof latency : 0;
         if (key != PatchKey::MissingFiles) return length ? &latency : nullptr;
         auto* const record = new FileRecord;
         copyNameAndText(*record, "lost.wav", nullptr);
@@ -157,7 +158,7 @@ TEST(Instance, SendsAndPanReachTheMainOutputs) {
 TEST(Instance, AsksAllParts) {
     TestEngine engine = makeEngine("<N4Part Type='Probe'/><N4Part Type='Tone'/><N4Part Type='Probe'/>", 2);
     int length = 0;
-    EXPECT_EQ(*static_cast<const std::int32_t*>(engine.instance->getData(PatchKey::Latency, length)), 128);
+    EXPECT_EQ(*static_cast<const std::int32_t*>(engine.instance->getData(DataKey::Latency, length)), 128);
     const void* const files = engine.instance->getData(PatchKey::MissingFiles, length);
     ASSERT_EQ(length, static_cast<int>(sizeof(FileRecord)));
     auto* const first = static_cast<FileRecord*>(const_cast<void*>(files));

@@ -36,14 +36,4 @@ inline int foldRootKey(int key) {
     return key > 67 ? 56 + (key - 68) % 12 : key;
 }
 
-// How texts travel as keyed data: with their terminating zero; nothing when empty.
-inline const void* textData(const std::string& text, int& length) {
-    length = text.empty() ? 0 : static_cast<int>(text.size()) + 1;
-    return text.empty() ? nullptr : text.c_str();
-}
-inline std::string textFrom(const void* bytes, int length) {
-    const auto* text = static_cast<const char*>(bytes);
-    return text && length > 0 ? std::string(text, std::find(text, text + length, '\0')) : std::string();
-}
-
 }  // namespace Zov::N4
