@@ -1,5 +1,7 @@
 #include "engine/dsp/noteValues.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr float lfo[] = {1.f / 8, 1.f / 6, 1.f / 5, 1.f / 4, 1.f / 3, 3.f / 8, 1.f / 2, 2.f / 3,
@@ -16,3 +18,10 @@ const NoteValues delayNoteValues{
     kxParameterTypeString("32|16T|32D|16|8T|16D|8|4T|8D|1|2T|4D|2/4|5/8|3/4|7/8|4/4|5/4|6/4|8/4"), delay};
 const NoteValues longDelayNoteValues{kxParameterTypeString("16|8T|16D|8|4T|8D|4|2T|4D|2|1T|3/4|4/4|5/4|6/4|7/4|8/4"),
                                      longDelay};
+
+float syncedLength(const kxStreamInfo& stream, float quarterNotes, int longest) {
+    const auto quarterNote = static_cast<float>(std::min(stream.samplesPerQuarterNote(), 1e12));
+    float frames = std::clamp(quarterNote * quarterNotes, 2.0f, 1e9f);
+    while (static_cast<int>(frames) > longest) frames *= 0.5f;
+    return frames;
+}

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "framework/kxParameterType.h"
+#include "framework/kxStreamInfo.h"
 
 // A list as the parameter shows it, and what each entry is worth.
 struct NoteValues {
@@ -16,3 +17,7 @@ struct NoteValues {
 extern const NoteValues lfoNoteValues;        // cycles per quarter note
 extern const NoteValues delayNoteValues;      // eighth notes
 extern const NoteValues longDelayNoteValues;  // quarter notes
+
+// Frames of so many quarter notes at the stream's tempo: at least 2, and halved until their whole part fits a line of
+// `longest` frames (2 or more), so that the echoes stay in time.
+float syncedLength(const kxStreamInfo& stream, float quarterNotes, int longest);
