@@ -10,6 +10,7 @@
 #include "engine/core/N4Voice.h"
 #include "engine/core/OutputBuses.h"
 #include "engine/core/patchParameters.h"
+#include "engine/dsp/Glide.h"
 #include "framework/keyedData.h"
 
 namespace Zov::N4 {
@@ -94,7 +95,7 @@ bool N4Patch::prepare(kxStreamInfo* stream) {
     const std::lock_guard lock(edit_);
     if (stream) {
         maxBlockSize_ = stream->maxBlockSize();
-        fadeStep_ = std::min(32 / stream->sampleRate(), 1.0f / static_cast<float>(maxBlockSize_));
+        fadeStep_ = controlStep(*stream);
         makeRoomForFades(*tree_.current());
     }
     if (stream_)

@@ -4,6 +4,8 @@
 
 #include "engine/core/OutputBuses.h"
 
+#include "engine/dsp/Glide.h"
+
 namespace Zov::N4 {
 
 const kxParameterTypeString N4SendAndOutput::busType{
@@ -11,7 +13,7 @@ const kxParameterTypeString N4SendAndOutput::busType{
     "|Out 17|Out 18|Out 19|Out 20|Out 21|Out 22|Out 23|Out 24|Out 25|Out 26|Out 27|Out 28|Out 29|Out 30|Out 31|Out 32"};
 
 void N4SendAndOutput::prepare(kxStreamInfo* stream) {
-    if (stream) step_ = std::min(32 / stream->sampleRate(), 1 / static_cast<float>(stream->maxBlockSize()));
+    if (stream) step_ = controlStep(*stream);
     update();
     std::copy(targets_.begin(), targets_.end(), gains_.begin());
 }
