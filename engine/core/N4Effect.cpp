@@ -1,50 +1,81 @@
 #include "engine/core/N4Effect.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace Zov::N4 {
+namespace {
 
-N4Effect::N4Effect(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream) {
-    N4Effect::prepare(stream);
+constexpr int longAgo = std::numeric_limits<int>::max();
+
+}  // namespace
+
+N4Effect::N4Effect(kxDSP* owner, kxStreamInfo* stream, std::span<const ParameterRecord> parameters, int shown)
+    : kxDSP(owner, stream), silentFrames_(longAgo) {
+    const int total = static_cast<int>(parameters.size());
+    setParameterTable(parameters.data(), shown < 0 ? total : shown, total);
+    if (stream) readStream();
+}
+
+void N4Effect::readStream() {
+    sampleRate_ = stream_->sampleRate();
+    maxBlockSize_ = std::max(stream_->maxBlockSize(), 1);
+    controlStep_ = controlStep(*stream_);
+    setLongestPath(0);
 }
 
 bool N4Effect::prepare(kxStreamInfo* stream) {
     kxDSP::prepare(stream);
-    if (stream) {
-        sampleRate_ = stream->sampleRate();
-        controlStep_ = std::min(32 / sampleRate_, 1 / static_cast<float>(std::max(stream->maxBlockSize(), 1)));
-        tailLength_ = static_cast<int>(0.2f * sampleRate_);
-    }
-    tailRemaining_ = 0;
+    if (stream) readStream();
+    reset();
+    update();
+    settleAll();
+    state_ = State::Prepared;
+    silentFrames_ = longAgo;
     return true;
 }
 
-bool N4Effect::startGlides(std::span<Glide* const> glides) {
-    if (!takeChange()) return false;
-    bool moving = false;
-    for (Glide* glide : glides) moving |= glide->start(controlStep_);
-    if (moving) changed();
-    return moving;
-}
-
-bool N4Effect::isResting(int frames, int& flags, bool pending) {
-    using namespace zovPlugin;
-    if (!(flags & ProcessFlags::InputSilent)) {
-        tailRemaining_ = tailLength_;
-    } else if (tailRemaining_ > 0) {
-        tailRemaining_ -= frames;
-    } else if (!pending) {
-        flags |= ProcessFlags::OutputSilent;
-        return true;
+void N4Effect::process(float* const*, float* const* out, int frames, int& flags, int offset) {
+    const Block block(out, offset, frames, flags);
+    if (takeChange()) {
+        update();
+        if (state_ != State::Running) settleAll();
     }
-    flags &= ~ProcessFlags::OutputSilent;
-    return false;
+
+    if (!block.isInputSilent()) {
+        silentFrames_ = 0;
+    } else if (silentFrames_ < tailLength_) {
+        silentFrames_ += frames;
+    } else if (!isBusy()) {
+        if (state_ == State::Running) settleAll();
+        state_ = State::Resting;
+        silentFrames_ = longAgo;  // a tail that grows now wakes nothing
+        flags |= zovPlugin::ProcessFlags::OutputSilent;
+        return;
+    }
+
+    if (state_ == State::Prepared) fadeIn();
+    state_ = State::Running;
+    flags &= ~zovPlugin::ProcessFlags::OutputSilent;
+    if (frames <= 0) return;
+    glides_.start(controlStep_);
+    render(block);
 }
 
-void N4Effect::listenToTail(const float* left, const float* right, int frames) {
-    const auto audible = [](float sample) { return std::abs(sample) > 1e-6f; };
-    if (std::any_of(left, left + frames, audible) || std::any_of(right, right + frames, audible))
-        tailRemaining_ = tailLength_;
+void N4Effect::settleAll() {
+    glides_.settle();
+    settle();
+}
+
+void N4Effect::restartTail() {
+    silentFrames_ = 0;
+}
+
+void N4Effect::listenToTail(const Block& block) {
+    const auto isAudible = [&](const float* samples) {
+        return std::any_of(samples, samples + block.frames, [](float sample) { return std::abs(sample) > 1e-6f; });
+    };
+    if (block.isInputSilent() && (isAudible(block.left) || isAudible(block.right))) restartTail();
 }
 
 }  // namespace Zov::N4

@@ -1,4 +1,4 @@
-// Base of the audio effects: gliding parameters, and rest after the sound has died away.
+// Base of the audio effects: when a module computes, when it glides, and when it rests.
 #pragma once
 
 #include <span>
@@ -8,31 +8,82 @@
 
 namespace Zov::N4 {
 
-// An effect works in place on the patch's channel buffers. `prepare` runs before the first `process` and never beside
-// it; it sizes all buffers.
+// The frames of one call. Effects work in place: a channel holds the input and takes the output.
+struct Block {
+    Block(float* const* channels, int offset, int frames, int& flags)
+        : left(channels[0] + offset),
+          right(channels[1] + offset),
+          frames(frames),
+          flags(flags),
+          channels_(channels),
+          offset_(offset) {}
+
+    float* channel(int index) const { return channels_[index] + offset_; }  // index: a SurroundChannel
+    bool isInputSilent() const { return flags & zovPlugin::ProcessFlags::InputSilent; }
+
+    float *const left, *const right;
+    const int frames;
+    int& flags;
+
+private:
+    float* const* channels_;
+    int offset_;
+};
+
+// A module writes reset(), update() and render(); the base calls them, and never two at once. Other threads only store
+// values, so all that these functions touch is plain members. Whoever overrides prepare(), process(), setParameter()
+// or tempoChanged() calls the one here.
 //
-// setParameter() first calls kxDSP's, then writes what the signal path needs into targets, and calls changed() when
-// glides shall follow.
+// An effect rests when its input has been silent for the length of its tail: it leaves the block alone and marks it
+// silent. Nobody hears it then, so what is set during a rest, or before the first block, holds at once.
 class N4Effect : public kxDSP {
 public:
-    N4Effect(kxDSP* owner, kxStreamInfo* stream);
-    bool prepare(kxStreamInfo* stream) override;
+    // The first `shown` parameters are published, all by default.
+    N4Effect(kxDSP* owner, kxStreamInfo* stream, std::span<const ParameterRecord> parameters = {}, int shown = -1);
+
+    bool prepare(kxStreamInfo* stream) override;  // reset(), update(), settle()
+    void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
+    void tempoChanged(int, double) override { changed(); }
 
 protected:
-    // At the start of a block, for effects whose values glide alike. False when all stand still.
-    bool startGlides(std::span<Glide* const> glides);
+    // Sizes the buffers for sampleRate_ and forgets the past. The only one that may allocate.
+    virtual void reset() {}
+    // Computes all targets and coefficients from the stored values; before a block when anything has changed.
+    virtual void update() {}
+    // Only the loop. glides_ are started: glides_.next() moves all by a frame, or each one's own next().
+    virtual void render(const Block& block) = 0;
 
-    // At the start of a block, keeping the flags: true when it needs no processing, since the input is silent, the tail
-    // has run out and no work is pending.
-    bool isResting(int frames, int& flags, bool pending = false);
-    // At the end of a block with silent input, for effects that ring longer than the tail: audible output keeps them
-    // running.
-    void listenToTail(const float* left, const float* right, int frames);
+    // Takes at once what is on its way beside glides_: taps, crossfades, holds. After prepare(), when a rest begins,
+    // and after an update() during one.
+    virtual void settle() {}
+    // The first block after prepare() carries sound, as when a bypass ends: what fades in starts from 0 here.
+    virtual void fadeIn() {}
+    // While true the effect doesn't rest: it sounds by itself, or has work that must run in time.
+    virtual bool isBusy() const { return false; }
+
+    // The frames that sound may travel inside before it is heard. The tail is 200 ms longer.
+    void setLongestPath(int frames) { tailLength_ = frames + static_cast<int>(0.2f * sampleRate_); }
+    void restartTail();  // ends a rest too
+    // At the end of render(), for effects that ring on: the tail starts anew while left or right is audible.
+    void listenToTail(const Block& block);
+
+    // From setParameter(), for a parameter whose text depends on the one that was set.
+    void reportAgain(int index) { report(kxObserver::ParameterSet, index, getParameter(index)); }
 
     float sampleRate_ = 44100;
+    int maxBlockSize_ = 1;
     float controlStep_ = 32 / 44100.f;  // share of its way that a glide covers per frame; at most 1 / largest block
-    int tailLength_ = 8820;             // 200 ms in frames
-    int tailRemaining_ = 0;
+    int tailLength_ = 8820;             // in frames; 200 ms unless the module sets another, in reset() or later
+    Glides glides_;                     // a member declared as `Glide wet_{glides_}` is one of them
+
+private:
+    enum class State { Prepared, Running, Resting };
+
+    void readStream();
+    void settleAll();
+
+    State state_ = State::Prepared;
+    int silentFrames_ = 0;  // since the tail started
 };
 
 }  // namespace Zov::N4

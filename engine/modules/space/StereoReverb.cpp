@@ -34,7 +34,6 @@ enum {
 };
 
 const kxParameterTypeSquared delayType(0, 250, "%.0f", "ms");
-const kxParameterTypeBiPercent biPercentType;
 const kxParameterTypeW2RevT timeType;
 const kxParameterTypeExp highCrossoverType(2000, 20000, nullptr, "Hz");
 const kxParameterTypeExp lowCrossoverType(20, 2000, nullptr, "Hz");
@@ -48,19 +47,19 @@ const ParameterRecord parameters[] = {
     {ERGain, "ERGain", 0, 0.5f, "ER/Tail Mix", &percentType},
     {RoomSize, "RoomSize", 0, 1, "Room Size", &percentType},
     {RTimeMain, "RTimeMain", 0, 0.5f, "Rev Time", &timeType},
-    {RTimeHigh, "RTimeHigh", 0, 0.5f, "Rev Time High", &biPercentType},
+    {RTimeHigh, "RTimeHigh", 0, 0.5f, "Rev Time High", &bipolarType},
     {RTFreqHigh, "RTFreqHigh", 0, 0.5f, "Rev Freq High", &highCrossoverType},
     {HighCut, "HighCut", 0, 0.75f, "High Cut", &highCutType},
     {Mix, "Mix", 0, 0.5f, "Mix", &percentType},
-    {InWidth, "InWidth", 0, 0.5f, "Input Width", &biPercentType},
+    {InWidth, "InWidth", 0, 0.5f, "Input Width", &bipolarType},
     {ERType, "ERType", 0, 0, "ER Type", &roomType, nullptr, 2},
     {ERSpread, "ERSpread", 0, 1, "ER Length", &percentType},
     {ReverbDelay, "ReverbDelay", 0, 0, "Reverb Delay", &delayType},
     {Density, "Density", 0, 1, "Density", &percentType},
     {Ambience, "Ambience", 0, 0, "Ambience", &percentType},
-    {RTimeLow, "RTimeLow", 0, 0.5f, "Rev Time Low", &biPercentType},
+    {RTimeLow, "RTimeLow", 0, 0.5f, "Rev Time Low", &bipolarType},
     {RTFreqLow, "RTFreqLow", 0, 0.5f, "Rev Freq Low", &lowCrossoverType},
-    {OutWidth, "OutWidth", 0, 0.5f, "Output Width", &biPercentType},
+    {OutWidth, "OutWidth", 0, 0.5f, "Output Width", &bipolarType},
 };
 const ParameterRecord wetMix{Mix, "Mix", 0, 1, "Mix", &percentType};
 
@@ -74,72 +73,31 @@ struct Width {
         direct = (1 - blendGain(b) + blendGain(1 - b)) * gain;
         crossed = (blendGain(b) - blendGain(1 - b)) * gain;
     }
-    Relaxed<float> direct = 1.0f, crossed = 0.0f;
+    float direct = 1, crossed = 0;
 };
 
 class StereoReverb final : public N4Effect {
 public:
-    StereoReverb(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream) {
-        setParameterTable(parameters, ParameterCount, ParameterCount);
-    }
+    StereoReverb(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
 
     const ParameterRecord* getParameterInfo(int index) override {
         return index == Mix && isInsertedAsSend_ ? &wetMix : N4Effect::getParameterInfo(index);
     }
 
-    bool prepare(kxStreamInfo* stream) override {
-        N4Effect::prepare(stream);
-        if (stream && stream->maxBlockSize() > scratch_[0].length())
-            for (WorkBuffer& buffer : scratch_) buffer.resize(stream->maxBlockSize());
-        reflections_.prepare(sampleRate_);
-        network_.prepare(sampleRate_);
-        applyParameters();
-        reflections_.applySettings();
-        network_.applySettings();
-        for (Glide* glide : {&dry_, &wet_, &reflectionGain_, &tailGain_}) glide->settle();
-        highCutLeft_ = highCutRight_ = LowPass();
-        return true;
-    }
-
     void setParameter(int index, float x) override {
-        kxDSP::setParameter(index, x);
-        switch (index) {
-            case PreDelay: reflections_.setPreDelay(x * x); break;
-            case ReverbDelay: reflections_.setReverbDelay(x * x); break;
-            case ERType: reflections_.setPattern(roomType.stepOf(x)); break;
-            case ERSpread: reflections_.setLength(x); break;
-            case RoomSize: network_.setRoomSize(x); break;
-            case Density: network_.setDensity(x); break;
-            case RTimeMain:
-            case RTimeLow:
-            case RTimeHigh:
-                network_.setDecay(getParameter(RTimeMain), getParameter(RTimeLow), getParameter(RTimeHigh));
-                break;
-            case RTFreqLow: network_.setLowCrossover(lowCrossoverType.realValue(x) * 2 / sampleRate_); break;
-            case RTFreqHigh: network_.setHighCrossover(highCrossoverType.realValue(x) * 2 / sampleRate_); break;
-            case Ambience: network_.setAmbience(x); break;
-            case HighCut: highCut_ = bilinearOnePole(highCutType.realValue(x) * 2 / sampleRate_).feedback; break;
-            case Mix:
-                dry_.target = blendGain(x);
-                wet_.target = blendGain(1 - x);
-                break;
-            case ERGain:
-                reflectionGain_.target = blendGain(x);
-                tailGain_.target = blendGain(1 - x);
-                break;
-            case InWidth: inWidth_.set(x); break;
-            case OutWidth: outWidth_.set(x); break;
-        }
+        if (index == RTimeMain || index == RTimeLow || index == RTimeHigh) isDecayCapped_ = false;
+        N4Effect::setParameter(index, x);
     }
 
     void patchDisabled() override {
-        network_.setDecay(std::min(getParameter(RTimeMain), 0.7f), std::min(getParameter(RTimeLow), 0.5f),
-                          std::min(getParameter(RTimeHigh), 0.5f));
+        isDecayCapped_ = true;
+        changed();
     }
 
     bool setData(int key, const void* bytes, int length) override {
         switch (key) {
             case clearKey: clearPending_ = true; return true;
+            case fourCharCode("N4zz"): patchDisabled(); return true;
             case fourCharCode("PTFW"):
                 isInsertedAsSend_ = true;
                 setParameter(Mix, 1);
@@ -148,14 +106,61 @@ public:
         return N4Effect::setData(key, bytes, length);
     }
 
-    void process(float* const* in, float* const* out, int frames, int& flags, int offset) override {
+private:
+    struct LowPass {
+        float process(float x, float gain, float feedback) {
+            output = (x + input) * gain + feedback * output;
+            input = x;
+            return output;
+        }
+        float input = 0, output = 0;
+    };
+
+    void reset() override {
+        for (WorkBuffer& buffer : scratch_) buffer.resize(maxBlockSize_);
+        reflections_.prepare(sampleRate_);
+        network_.prepare(sampleRate_);
+        highCutLeft_ = highCutRight_ = LowPass();
+        isDecayCapped_ = false;
+        update();
+        reflections_.applySettings();
+        network_.applySettings();
+    }
+
+    void update() override {
+        const auto squared = [this](int index) { return getParameter(index) * getParameter(index); };
+        reflections_.setPreDelay(squared(PreDelay));
+        reflections_.setReverbDelay(squared(ReverbDelay));
+        reflections_.setPattern(stepOf(ERType));
+        reflections_.setLength(getParameter(ERSpread));
+
+        const auto decay = [this](int index, float cap) {
+            return std::min(getParameter(index), isDecayCapped_ ? cap : 1);
+        };
+        network_.setDecay(decay(RTimeMain, 0.7f), decay(RTimeLow, 0.5f), decay(RTimeHigh, 0.5f));
+        network_.setRoomSize(getParameter(RoomSize));
+        network_.setDensity(getParameter(Density));
+        network_.setLowCrossover(realValue(RTFreqLow) * 2 / sampleRate_);
+        network_.setHighCrossover(realValue(RTFreqHigh) * 2 / sampleRate_);
+        network_.setAmbience(getParameter(Ambience));
+
+        highCut_ = bilinearOnePole(realValue(HighCut) * 2 / sampleRate_).feedback;
+        dry_.target = blendGain(getParameter(Mix));
+        wet_.target = blendGain(1 - getParameter(Mix));
+        reflectionGain_.target = blendGain(getParameter(ERGain));
+        tailGain_.target = blendGain(1 - getParameter(ERGain));
+        inWidth_.set(getParameter(InWidth));
+        outWidth_.set(getParameter(OutWidth));
+    }
+
+    bool isBusy() const override { return reflections_.isPending() || network_.isPending(); }
+
+    void render(const Block& block) override {
         if (clearPending_ && clearPending_.exchange(false)) clear();
-        if (isResting(frames, flags, reflections_.isPending() || network_.isPending())) return;
-        const float *inLeft = in[0] + offset, *inRight = in[1] + offset;
-        float *outLeft = out[0] + offset, *outRight = out[1] + offset;
+        const int frames = block.frames;
         if (frames > scratch_[0].length()) {
-            std::fill_n(outLeft, frames, 0.0f);
-            std::fill_n(outRight, frames, 0.0f);
+            std::fill_n(block.left, frames, 0.0f);
+            std::fill_n(block.right, frames, 0.0f);
             return;
         }
         float *left = scratch_[0].data(), *right = scratch_[1].data();
@@ -163,14 +168,13 @@ public:
 
         const float inDirect = inWidth_.direct, inCrossed = inWidth_.crossed;
         for (int i = 0; i < frames; ++i) {
-            left[i] = inDirect * inLeft[i] + inCrossed * inRight[i];
-            right[i] = inCrossed * inLeft[i] + inDirect * inRight[i];
+            left[i] = inDirect * block.left[i] + inCrossed * block.right[i];
+            right[i] = inCrossed * block.left[i] + inDirect * block.right[i];
         }
         const bool hasReflections = reflections_.hasReflections();
         reflections_.process({left, right}, {roomLeft, roomRight}, frames);
         network_.process(left, right, frames);
 
-        for (Glide* glide : {&dry_, &wet_, &reflectionGain_, &tailGain_}) glide->start(controlStep_);
         if (!hasReflections) reflectionGain_.settle();
         const float highCut = highCut_, highCutGain = (1 - highCut) / 2;
         const float outDirect = outWidth_.direct, outCrossed = outWidth_.crossed;
@@ -184,22 +188,13 @@ public:
             }
             const float wetLeft = highCutLeft_.process(tailLeft, highCutGain, highCut);
             const float wetRight = highCutRight_.process(tailRight, highCutGain, highCut);
-            const float dryLeft = inLeft[i], dryRight = inRight[i];
-            outLeft[i] = dry * dryLeft + wet * (outDirect * wetLeft + outCrossed * wetRight);
-            outRight[i] = dry * dryRight + wet * (outDirect * wetRight + outCrossed * wetLeft);
+            const float dryLeft = block.left[i], dryRight = block.right[i];
+            block.left[i] = dry * dryLeft + wet * (outDirect * wetLeft + outCrossed * wetRight);
+            block.right[i] = dry * dryRight + wet * (outDirect * wetRight + outCrossed * wetLeft);
         }
-        if (flags & zovPlugin::ProcessFlags::InputSilent) listenToTail(outLeft, outRight, frames);
+        setLongestPath(reflections_.longestPath() + network_.longestPath());
+        listenToTail(block);
     }
-
-private:
-    struct LowPass {
-        float process(float x, float gain, float feedback) {
-            output = (x + input) * gain + feedback * output;
-            input = x;
-            return output;
-        }
-        float input = 0, output = 0;
-    };
 
     void clear() {
         reflections_.clear();
@@ -211,11 +206,11 @@ private:
     StereoReverbNetwork network_;
     WorkBuffer scratch_[4];  // left and right of the tail, then of the reflections
     Width inWidth_, outWidth_;
-    Glide dry_, wet_, reflectionGain_, tailGain_;
-    Relaxed<float> highCut_ = 0.0f;
+    Glide dry_{glides_}, wet_{glides_}, reflectionGain_{glides_}, tailGain_{glides_};
+    float highCut_ = 0;
     LowPass highCutLeft_, highCutRight_;
     std::atomic<bool> clearPending_{false};
-    Relaxed<bool> isInsertedAsSend_ = false;
+    Relaxed<bool> isInsertedAsSend_ = false, isDecayCapped_ = false;
 };
 
 const RegisteredModule<StereoReverb> registered("StereoReverb", EffectModule);

@@ -1,5 +1,5 @@
 // Waveshaper: a tilt filter, drive, a soft clipper with a fold behind it, and a high cut.
-#include <array>
+#include <algorithm>
 #include <cmath>
 
 #include "engine/core/N4Effect.h"
@@ -14,14 +14,13 @@ namespace {
 enum { Mode, PreShape, Drive, Headroom, Bias, HighCut, Output, Stereo, Mix, ParameterCount };
 
 const kxParameterTypeString modeType("Hard|Soft|Wrap");
-const kxParameterTypeBiPercent preShapeType;
 const kxParameterTypeSquared driveType(0, 60, "%.0f", "dB");
 const kxParameterTypeFloat headroomType(-20, 0, "%.1f", "dB FS");
 const kxParameterTypeExp highCutType(1000, 20000, nullptr, "Hz");
 
 const ParameterRecord parameters[] = {
     {Mode, "Mode", 0, 0, "Mode", &modeType, nullptr, 2},
-    {PreShape, "PreShape", 0, 0.5f, "Pre-Shape", &preShapeType},
+    {PreShape, "PreShape", 0, 0.5f, "Pre-Shape", &bipolarType},
     {Drive, "Drive", 0, 0.5f, "Drive", &driveType},
     {Headroom, "Headroom", 0, 0.5f, "Threshold", &headroomType},
     {Bias, "Bias", 0, 0, "Edge", &percentType, "Adjust dc bias for asymetric clipping"},
@@ -42,64 +41,58 @@ Value fold(Value y, float amount) {
 
 class Distortion final : public N4Effect {
 public:
-    Distortion(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream) {
-        setParameterTable(parameters, ParameterCount, ParameterCount);
-    }
+    Distortion(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
 
-    bool prepare(kxStreamInfo* stream) override {
-        N4Effect::prepare(stream);
-        paths_ = Paths();
-        applyParameters();
-        for (Glide* glide : glides_) glide->settle();
-        takeChange();
-        isFirstBlock_ = true;
-        return true;
-    }
+private:
+    // Left and right as two lanes. Without Stereo the left one carries the sum for both outputs.
+    struct Paths {
+        Lanes tilt1{}, tilt2{}, slew{}, last{}, dc{}, highCut{};
+        SoftClipper<Lanes> clipper{clipLevel};
 
-    void setParameter(int index, float x) override {
-        kxDSP::setParameter(index, x);
-        switch (index) {
-            case Mode: foldAmount_.target = 220 * x; break;
-            case PreShape: preShape_.target = x; break;
-            case Drive:
-            case Headroom:
-            case Output: {
-                // In decibels: the drive less the threshold, and the threshold again behind the clipper.
-                const float drive = getParameter(Drive), output = getParameter(Output);
-                const float threshold = 2.3f * (getParameter(Headroom) - 1);
-                gain_.target = std::exp(6.9f * drive * drive - threshold);
-                outputGain_.target = std::exp(threshold) * 2 * output * output + 0.00001f;
-                break;
-            }
-            case Bias: bias_.target = 0.00000001f - clipLevel * x; break;
-            case HighCut: {
-                const float coefficient = onePoleCoefficient(highCutType.realValue(x) / sampleRate_);
-                // The top quarter turns the low-pass into a slight lift of the highs.
-                highCut_.target = x > 0.75f ? coefficient + (x - 0.75f) * 4 * (1.5f - coefficient) : coefficient;
-                break;
-            }
-            case Stereo: stereo_ = x >= 0.5f; break;
-            case Mix: mix_.target = x * x; break;
+        void restRight(float bias, const SoftClipper<Lanes>& clipperBefore) {
+            for (Lanes* state : {&tilt1, &tilt2, &slew, &last, &highCut}) (*state)[1] = 0;
+            dc[1] = bias;
+            clipper.copyLane(1, clipperBefore);
         }
-        changed();
+    };
+
+    void reset() override { paths_ = Paths(); }
+
+    void update() override {
+        foldAmount_.target = 220 * getParameter(Mode);
+        preShape_.target = getParameter(PreShape);
+        bias_.target = 0.00000001f - clipLevel * getParameter(Bias);
+        stereo_ = getParameter(Stereo) >= 0.5f;
+        mix_.target = getParameter(Mix) * getParameter(Mix);
+
+        // In decibels: the drive less the threshold, and the threshold again behind the clipper.
+        const float drive = getParameter(Drive), output = getParameter(Output);
+        const float threshold = 2.3f * (getParameter(Headroom) - 1);
+        gain_.target = std::exp(6.9f * drive * drive - threshold);
+        outputGain_.target = std::exp(threshold) * 2 * output * output + 0.00001f;
+
+        // The top quarter turns the low-pass into a slight lift of the highs.
+        const float coefficient = onePoleCoefficient(realValue(HighCut) / sampleRate_);
+        const float lift = std::max(getParameter(HighCut) - 0.75f, 0.0f) * 4;
+        highCut_.target = coefficient + lift * (1.5f - coefficient);
     }
 
-    void process(float* const* in, float* const* out, int frames, int& flags, int offset) override {
-        if (isChanged()) tailRemaining_ = tailLength_;
-        if (isResting(frames, flags)) return;
-        if (isFirstBlock_) startWithoutStep();
-        if (std::abs(gain_.current - gain_.target) < 0.001f * gain_.target) gain_.settle();
-        const bool gliding = startGlides(glides_);
+    // Where silence leaves them at this bias, so that the next sound starts without a step.
+    void settle() override {
+        paths_.clipper = Paths().clipper;
+        paths_.clipper.seed(bias_.current);
+        paths_.dc = lanes(fold(bias_.current, foldAmount_.current));
+    }
 
-        const bool stereo = stereo_;
+    void render(const Block& block) override {
+        if (std::abs(gain_.current - gain_.target) < 0.001f * gain_.target) gain_.settle();
         const float tiltCoefficient = onePoleCoefficient(600 / sampleRate_), slewScale = sampleRate_ * 0.00013f;
         const float slewCoefficient = 300 / sampleRate_, dcCoefficient = 100 / sampleRate_;
         Paths p = paths_;
-        for (int i = offset; i < offset + frames; ++i) {
-            if (gliding)
-                for (Glide* glide : glides_) glide->next();
-            const float left = in[0][i], right = in[1][i];
-            const Lanes x = stereo ? Lanes{left, right, 0, 0} : Lanes{(left + right) * 0.5f, 0, 0, 0};
+        for (int i = 0; i < block.frames; ++i) {
+            glides_.next();
+            const float left = block.left[i], right = block.right[i];
+            const Lanes x = stereo_ ? Lanes{left, right, 0, 0} : Lanes{(left + right) * 0.5f, 0, 0, 0};
 
             const Lanes n = x - p.tilt1 + 0.00000001f;
             p.tilt1 += (n - p.tilt2) * tiltCoefficient;
@@ -116,37 +109,16 @@ public:
             p.dc += (y - p.dc) * dcCoefficient;
             p.highCut += ((y - p.dc) * outputGain_.current - p.highCut) * highCut_.current;
 
-            out[0][i] = left + (p.highCut[0] - left) * mix_.current;
-            out[1][i] = right + (p.highCut[stereo ? 1 : 0] - right) * mix_.current;
+            block.left[i] = left + (p.highCut[0] - left) * mix_.current;
+            block.right[i] = right + (p.highCut[stereo_ ? 1 : 0] - right) * mix_.current;
         }
-        if (!stereo) p.restRight(bias_.target, paths_.clipper);
+        if (!stereo_) p.restRight(bias_.target, paths_.clipper);
         paths_ = p;
     }
 
-private:
-    // Left and right as two lanes. Without Stereo the left one carries the sum for both outputs.
-    struct Paths {
-        Lanes tilt1{}, tilt2{}, slew{}, last{}, dc{}, highCut{};
-        SoftClipper<Lanes> clipper{clipLevel};
-
-        void restRight(float bias, const SoftClipper<Lanes>& clipperBefore) {
-            for (Lanes* state : {&tilt1, &tilt2, &slew, &last, &highCut}) (*state)[1] = 0;
-            dc[1] = bias;
-            clipper.copyLane(1, clipperBefore);
-        }
-    };
-
-    void startWithoutStep() {
-        isFirstBlock_ = false;
-        bias_.settle();
-        paths_.clipper.seed(bias_.current);
-        paths_.dc = lanes(fold(bias_.current, foldAmount_.current));
-    }
-
-    Glide mix_, preShape_, bias_, gain_, foldAmount_, outputGain_, highCut_;
-    const std::array<Glide*, 7> glides_{&mix_, &preShape_, &bias_, &gain_, &foldAmount_, &outputGain_, &highCut_};
-    Relaxed<bool> stereo_ = false;
-    bool isFirstBlock_ = true;
+    Glide mix_{glides_}, preShape_{glides_}, bias_{glides_}, foldAmount_{glides_};
+    Glide gain_{glides_}, outputGain_{glides_}, highCut_{glides_};
+    bool stereo_ = false;
     Paths paths_;
 };
 

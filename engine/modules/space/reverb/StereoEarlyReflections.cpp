@@ -116,6 +116,13 @@ void StereoEarlyReflections::applySettings() {
     }
 }
 
+int StereoEarlyReflections::longestPath() const {
+    int longest = 0;
+    for (const Line& line : lines_)
+        longest = std::max({longest, line.tail, hasReflections_ ? std::ranges::max(line.taps) : 0});
+    return longest;
+}
+
 void StereoEarlyReflections::process(std::array<float*, 2> channels, std::array<float*, 2> reflections, int frames) {
     const int mask = lines_[0].buffer.length() - 1;
     const bool fading = fade_.isFading();

@@ -24,6 +24,7 @@ public:
     void setPattern(int pattern) { set(pattern_, pattern); }        // 0 off, 1..15
 
     bool isPending() const { return fade_.isPending(); }
+    int longestPath() const;  // frames
     bool hasReflections() const { return hasReflections_; }
 
     // In place; the reflections are written only when there are any.
@@ -38,6 +39,7 @@ private:
 
     template <typename T>
     void set(Relaxed<T>& setting, T value) {
+        if (setting == value) return;
         setting = value;
         fade_.request();
     }

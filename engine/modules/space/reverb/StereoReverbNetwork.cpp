@@ -55,11 +55,13 @@ void StereoReverbNetwork::applySettings() {
 }
 
 void StereoReverbNetwork::setDensity(float density) {
+    if (density_ == density) return;
     density_ = density;
     fade_.request();
 }
 
 void StereoReverbNetwork::setRoomSize(float size) {
+    if (roomSize_ == size) return;
     roomSize_ = size;
     fade_.request();
 }
@@ -87,6 +89,12 @@ void StereoReverbNetwork::setHighCrossover(float frequency) {
     const BilinearOnePole filter = bilinearOnePole(frequency);
     high_.feedback = filter.feedback;
     high_.gain = filter.highPassGain;
+}
+
+int StereoReverbNetwork::longestPath() const {
+    int frames = 0;
+    for (const Stage& stage : stages_) frames += stage.delays.back();
+    return frames;
 }
 
 template <bool fading>

@@ -30,6 +30,7 @@ public:
     void setLowCrossover(float frequency);  // of half the sample rate
     void setHighCrossover(float frequency);
 
+    int longestPath() const;  // frames, through all stages of a branch
     bool isPending() const { return fade_.isPending(); }
     void process(float* left, float* right, int frames);  // in place
 
