@@ -3,6 +3,7 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/DelayRing.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 namespace {
@@ -27,9 +28,8 @@ public:
 
     const void* getData(int key, int& length) override {
         if (key != fourCharCode("lfo ")) return N4Effect::getData(key, length);
-        length = sizeof lfoLight_;
         lfoLight_ = tapPhase_ > 1 ? 1 : 0;
-        return &lfoLight_;
+        return answer(lfoLight_, length);
     }
 
 private:

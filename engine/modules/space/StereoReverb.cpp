@@ -8,6 +8,7 @@
 #include "engine/dsp/onePole.h"
 #include "engine/modules/space/reverb/StereoEarlyReflections.h"
 #include "engine/modules/space/reverb/StereoReverbNetwork.h"
+#include "framework/keyedData.h"
 
 namespace Zov::N4 {
 namespace {
@@ -97,8 +98,7 @@ public:
     bool setData(int key, const void* bytes, int length) override {
         switch (key) {
             case clearKey: clearPending_ = true; return true;
-            case fourCharCode("N4zz"): patchDisabled(); return true;
-            case fourCharCode("PTFW"):
+            case DataKey::FullyWet:
                 isInsertedAsSend_ = true;
                 setParameter(Mix, 1);
                 return true;
