@@ -9,7 +9,15 @@ void MidiOutQueue::moveToPlace(int i) {
     for (; i > 0 && at(i).time < at(i - 1).time; --i) std::swap(at(i), at(i - 1));
 }
 
+void MidiOutQueue::dropCancelled() {
+    int kept = 0;
+    for (int i = 0; i < count_; ++i)
+        if (at(i).kind != QueuedEvent::Cancelled) at(kept++) = at(i);
+    count_ = kept;
+}
+
 QueuedEvent MidiOutQueue::insert(const QueuedEvent& entry) {
+    if (count_ == capacity) dropCancelled();
     const QueuedEvent lost = count_ == capacity ? takeNext() : QueuedEvent{};
     at(count_++) = entry;
     moveToPlace(count_ - 1);
@@ -64,6 +72,12 @@ void MidiOutQueue::execute(Command command, int argument) {
     if (command == StopNotes || command == StopMidi) releaseNoteOffsNow();
 }
 
+void MidiOutQueue::reset() {
+    takeRequests();
+    execute(Clear);
+    newestNoteStart_ = -1;
+}
+
 void MidiOutQueue::takeRequests() {
     for (Request request; requests_.pop(request);) execute(request.command, request.argument);
 }
@@ -71,37 +85,6 @@ void MidiOutQueue::takeRequests() {
 void MidiOutQueue::endBlock(int frames) {
     for (int i = 0; i < count_; ++i) at(i).time -= frames;
     if (newestNoteStart_ > 0) newestNoteStart_ -= frames;
-}
-
-void N4MidiPartArp::post(const QueuedEvent& entry) {
-    QueuedEvent lost = queue_.insert(entry);
-    if (lost.isNoteOff()) midiIn(lost.event);  // or its note would sound for ever
-}
-
-void N4MidiPartArp::handleQueuedEvent(QueuedEvent& entry, int) {
-    if (entry.kind != QueuedEvent::Cancelled && entry.kind != QueuedEvent::Own) N4MidiPart::midiIn(entry.event);
-}
-
-int N4MidiPartArp::renderBlock(float* const* in, float* const* out, int frames, int& flags, int offset) {
-    queue_.takeRequests();
-    const double position = stream_->position();
-    // Events that post others for now could go on for ever; the rest has to wait for the next block.
-    int handled = 0;
-    for (int done = 0; done < frames;) {
-        const int end = handled < 4096 ? std::clamp(queue_.nextEventTime(), done, frames) : frames;
-        if (end > done) {
-            renderSpan(in, out, end - done, flags, offset + done);
-            stream_->advance(end - done);
-            done = end;
-            continue;
-        }
-        QueuedEvent next = queue_.takeNext();
-        handleQueuedEvent(next, done);
-        ++handled;
-    }
-    stream_->setPosition(position);
-    queue_.endBlock(frames);
-    return queue_.newestNoteStart();
 }
 
 TriggerGuard::Answer TriggerGuard::check(float time, int key, int id, float* nearest) {

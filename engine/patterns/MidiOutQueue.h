@@ -3,7 +3,8 @@
 
 #include <array>
 
-#include "engine/core/N4MidiPart.h"
+#include "framework/MidiEvent.h"
+#include "framework/realtime.h"
 
 namespace Zov::N4 {
 
@@ -40,7 +41,8 @@ public:
         CancelMidi,  // of an id
     };
 
-    // In a full queue the new entry takes the place of the earliest, which is answered; otherwise a cancelled one is.
+    // In a queue that is full without its cancelled entries the new one takes the place of the earliest, which is
+    // answered; otherwise a cancelled one is.
     QueuedEvent insert(const QueuedEvent& entry);
     void execute(Command command, int argument = 0);
     // The same from the editor's thread: carried out at the start of the next block. False when too many wait.
@@ -51,6 +53,7 @@ public:
     QueuedEvent takeNext();
     int newestNoteStart() const { return newestNoteStart_; }  // its time, which may lie in earlier blocks; -1 at first
 
+    void reset();  // as new; while nobody renders
     void takeRequests();
     void endBlock(int frames);  // times count from the next one
 
@@ -64,6 +67,7 @@ private:
     const QueuedEvent& at(int i) const { return entries_[(head_ + i) % capacity]; }
     template <typename Matches>
     void cancel(Matches matches);
+    void dropCancelled();
     void releaseNoteOffsNow();
     void moveToPlace(int i);
 
@@ -71,27 +75,6 @@ private:
     int head_ = 0, count_ = 0;
     int newestNoteStart_ = -1;
     SpscRing<Request, 64> requests_;
-};
-
-// Base of the parts that play patterns. Their process() posts what falls into the block, then calls renderBlock().
-class N4MidiPartArp : public N4MidiPart {
-public:
-    using N4MidiPart::N4MidiPart;
-
-protected:
-    void post(const QueuedEvent& entry);
-    // Renders the children in pieces between the queue's events. Answers the time of the newest note start.
-    int renderBlock(float* const* in, float* const* out, int frames, int& flags, int offset);
-
-    // An event whose time has come, already taken out of the queue. `offset` counts from the start of the block; what
-    // is posted for now or earlier follows at once. The default sends notes, bends and MIDI to the children.
-    virtual void handleQueuedEvent(QueuedEvent& entry, int offset);
-    // A piece of the block.
-    virtual void renderSpan(float* const* in, float* const* out, int frames, int& flags, int offset) {
-        N4MidiPart::process(in, out, frames, flags, offset);
-    }
-
-    MidiOutQueue queue_;
 };
 
 // Refuses a second trigger of the same thing within a short time. Times are in the owner's unit, from the start of the
@@ -104,6 +87,8 @@ public:
     // `nearest` receives the time to the nearest trigger of that key, at most 100.
     Answer check(float time, int key, int id, float* nearest = nullptr);
     void advance(float elapsed);
+    void clear() { count_ = 0; }
+    void setGuardTime(float time) { guardTime_ = time; }
 
 private:
     struct Entry {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/patterns/N4MidiPartArp.h"
 #include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
@@ -59,6 +60,11 @@ TEST(MidiOutQueue, KeepsTheOrderOfEqualTimes) {
     const QueuedEvent lost = full.insert(midi(1000, 0x90, 60));
     EXPECT_TRUE(lost.isNoteOff() && lost.time == 0);
     EXPECT_EQ(full.count(), MidiOutQueue::capacity);
+
+    // What was cancelled makes room first.
+    full.execute(MidiOutQueue::CancelNoteOffs, 100);
+    EXPECT_EQ(full.insert(midi(1000, 0x90, 61)).kind, QueuedEvent::Cancelled);
+    EXPECT_EQ(full.nextEventTime(), 1);
 }
 
 TEST(MidiOutQueue, CarriesOutCommands) {
@@ -107,6 +113,13 @@ TEST(MidiOutQueue, PlaysPartsAtTheExactSample) {
         }
     }
     EXPECT_EQ(wrong, 0);
+
+    // After a reset nothing comes that was posted before it.
+    engine.render(250);
+    engine.patch().prepare(nullptr);
+    engine.render(333);
+    EXPECT_EQ(engine.out[0][Pulse::first - 1], 0);
+    EXPECT_NE(engine.out[0][Pulse::first], 0);
 
     // A part that always has something to do right now doesn't stop the sound.
     Pulse::distance = 0;

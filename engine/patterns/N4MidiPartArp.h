@@ -1,0 +1,32 @@
+// Base of the parts that play patterns. Their process() posts what falls into the block, then calls renderBlock().
+#pragma once
+
+#include "engine/core/N4MidiPart.h"
+#include "engine/patterns/MidiOutQueue.h"
+
+namespace Zov::N4 {
+
+class N4MidiPartArp : public N4MidiPart {
+public:
+    using N4MidiPart::N4MidiPart;
+
+    bool prepare(kxStreamInfo* stream) override;  // what waits in the queue is dropped
+
+protected:
+    void post(const QueuedEvent& entry);
+    // Renders the children in pieces between the queue's events. Answers the time of the newest note start.
+    int renderBlock(float* const* in, float* const* out, int frames, int& flags, int offset);
+
+    // An event whose time has come, already taken out of the queue; never a cancelled one. `offset` counts from the
+    // start of the block; what is posted for now or earlier follows at once. The default sends notes, bends and MIDI to
+    // the children.
+    virtual void handleQueuedEvent(QueuedEvent& entry, int offset);
+    // A piece of the block.
+    virtual void renderSpan(float* const* in, float* const* out, int frames, int& flags, int offset) {
+        N4MidiPart::process(in, out, frames, flags, offset);
+    }
+
+    MidiOutQueue queue_;
+};
+
+}  // namespace Zov::N4
