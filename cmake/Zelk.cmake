@@ -70,7 +70,7 @@ function(zelk_tests name)
         set(chosen "*Threads*")
     endif()
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
-    gtest_discover_tests(${name} TEST_PREFIX ${folder}/ TEST_FILTER ${chosen}
+    gtest_discover_tests(${name} TEST_PREFIX ${folder}/ TEST_FILTER ${chosen} NO_PRETTY_VALUES
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_TIMEOUT 60)
 endfunction()
 

@@ -62,12 +62,6 @@ public:
     kxDSP* module;
 };
 
-float peakOf(std::span<const float> signal) {
-    float peak = 0;
-    for (const float x : signal) peak = std::max(peak, std::isfinite(x) ? std::abs(x) : 1e9f);
-    return peak;
-}
-
 std::string makeTone(double hz, double seconds, const Chunks& chunks = {}) {
     const std::string name = "tone" + std::to_string(static_cast<int>(hz)) + ".wav";
     writeContent(name, makeAudio(

@@ -74,9 +74,13 @@ TEST(OstralDelay, KeepsItsRepeatsAliveNearHalfTheSampleRate) {
 }
 
 TEST(OstralDelay, PreparesItselfWhenNobodyDid) {
-    RunningModule delay("OstralDelay");
-    delay.module.reset(Zov::N4::findModuleType("OstralDelay")->create(nullptr, &delay.stream));
-    EXPECT_EQ(delay.process(noise(512)), noise(512)) << "at first it adds nothing";
+    kxStreamInfo stream;
+    const std::unique_ptr<kxDSP> delay(Zov::N4::findModuleType("OstralDelay")->create(nullptr, &stream));
+    StereoSignal signal = noise(512);
+    float* const channels[] = {signal[0].data(), signal[1].data()};
+    int flags = 0;
+    delay->process(channels, channels, 512, flags, 0);
+    EXPECT_EQ(signal, noise(512)) << "at first it adds nothing";
 }
 
 TEST(OstralDelay, ForgetsItsLineWhenTold) {

@@ -1,0 +1,68 @@
+#include "tests/engine/modules/suite/habits.h"
+
+#include <cmath>
+#include <map>
+
+#include "tests/engine/content/contentFiles.h"
+#include "tests/engine/content/makeAudio.h"
+#include "tests/engine/modules/rig/RunningModule.h"
+
+namespace {
+
+// Four beats at 160 a minute, each a decaying tone of its own pitch, with unequal sides.
+std::string loopFile() {
+    constexpr int rate = 32000, beat = rate * 60 / 160;
+    static const std::string bytes = makeAudio({Container::Wav, 16, false, 2, rate, 4 * beat}, [](int i, int channel) {
+        const double t = static_cast<double>(i % beat) / rate, cycles = t * 220 * (1 + i / beat);
+        return std::exp(-12 * t) * (cycles * (1 + channel) - std::floor(cycles * (1 + channel)) - 0.5);
+    });
+    static const std::string name = (writeContent("loop.wav", bytes), "loop.wav");
+    return name;
+}
+
+void loadLoop(RunningModule& module) {
+    module.setText("Content", loopFile());
+}
+
+// Every entry has its reason beside it. What could be mended in the module doesn't belong here.
+// clang-format off
+const std::map<std::string, Habits> habits = {
+    // space
+    {"OstralDelay", {.traits = KeepsPast}},  // its echoes go on after a bypass
+
+    // motion
+
+    // tone
+
+    // level
+
+    // voice
+
+    // instruments: players
+    {"Preview", {.traits = PlaysNoNotes | LeavesSoundAlone, .unheard = {"*"}}},  // only auditions sound
+    {"SlicePlayer", {.unheard = {"Snap", "Low", "High", "OriginalTempo", "Preview*", "UseRootNote"},  // for editor and audition
+                     .note = 49, .setUp = loadLoop}},
+    {"Stretcher", {.traits = SavesACounter,  // its view has a stamp for the editor
+                   .unheard = {"Polyphony", "Test", "GrooveDepth"},  // two are only stored; a groove comes from above
+                   .setUp = loadLoop}},
+
+    // instruments: synthesizers
+
+    // instruments: drums and others
+
+    // midi: step sequencers
+
+    // midi: phrases
+
+    // midi: chords and tools
+
+    // midi: slices and groups
+};
+// clang-format on
+
+}  // namespace
+
+Habits habitsOf(const std::string& module) {
+    const auto found = habits.find(module);
+    return found == habits.end() ? Habits{} : found->second;
+}

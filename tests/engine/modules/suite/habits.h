@@ -1,0 +1,30 @@
+// Where a module can't hold what the suite asks of all, or needs something before it can.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+class RunningModule;
+
+enum Trait : unsigned {
+    NeverRests = 1 << 0,        // sounds for ever
+    KeepsPast = 1 << 1,         // a reset doesn't clear all; a new sample rate does
+    Replays = 1 << 2,           // woken after its rest, it plays what it heard before
+    FollowsBlocks = 1 << 3,     // something moves once a block
+    LeavesSoundAlone = 1 << 4,  // an effect that only looks, or an instrument without a sound
+    PlaysNoNotes = 1 << 5,      // an instrument that keys mean nothing to
+    LeavesNotesOn = 1 << 6,     // a MIDI part that starts notes that nobody ends
+    SavesACounter = 1 << 7,     // its saved data tells how often it was changed
+};
+
+struct Habits {
+    unsigned traits = 0;
+    std::vector<std::string> unheard = {};                  // keys that the suite can't see work; * matches anything
+    std::vector<std::pair<std::string, float>> fixed = {};  // values that it needs to sound, rest or let go
+    std::vector<int> keysWithAddresses = {};                // data whose bytes can't be checked, only trusted
+    int note = 60;                                          // one that it plays
+    void (*setUp)(RunningModule&) = nullptr;                // gives it a file or a pattern
+};
+
+Habits habitsOf(const std::string& module);
