@@ -86,6 +86,7 @@ bool Stretcher::prepare(kxStreamInfo* stream) {
     freeAllVoices();
     held_.clear();
     pedal_ = false;
+    isPrepared_ = true;
     view_.playPosition = -1.0;
     settings_.prepare(*stream_);
     settings_.alternatePan = 0.5f;
@@ -133,6 +134,7 @@ void Stretcher::setParameter(int index, float x) {
         case KeyPan: s.keyPan = keyPanType.stepOf(x); break;
         case LoopMode: s.looped = x >= 0.5f; break;
         case UserMode:
+            if (!isPrepared_) break;  // read from a patch, which has told its own grain size
             if (userModeType.stepOf(x) == 1) askOwner(Window, 0.78f);
             if (userModeType.stepOf(x) == 2) askOwner(Window, 0.33f);
             break;
@@ -164,7 +166,7 @@ void Stretcher::updateLength() {
     if (!content) return;
     beats_ = static_cast<float>(content->sample->frames) / (60 * inverseTempo_ * content->sample->rate);
     sixteenths_ = 4 * beats_;
-    ++view_.version;
+    view_.version = view_.version + 1;
 }
 
 void Stretcher::tempoChanged(int flags, double) {
@@ -212,7 +214,7 @@ bool Stretcher::load(const std::string& path) {
 void Stretcher::unload() {
     settings_.content.publish(nullptr);
     file_ = {};
-    ++view_.version;
+    view_.version = view_.version + 1;
 }
 
 void Stretcher::applyView() {
@@ -234,7 +236,7 @@ bool Stretcher::replaceFile(const FileChange& move) {
     view_.viewEnd = before.viewEnd;
     view_.loopLength = before.loopLength;
     view_.loopEnd = before.loopEnd;
-    ++view_.version;
+    view_.version = view_.version + 1;
     applyView();
     return true;
 }
@@ -278,7 +280,7 @@ bool Stretcher::setData(int key, const void* bytes, int length) {
             view_.viewEnd = values[2];
             view_.loopLength = values[3];
             view_.loopEnd = values[4];
-            ++view_.version;
+            view_.version = view_.version + 1;
             applyView();
             return true;
         }

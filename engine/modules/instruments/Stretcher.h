@@ -83,10 +83,10 @@ private:
         double viewStart = 0, viewEnd = 1, loopLength = 0, loopEnd = 1;  // shares of the file, loops of the view
         double editor1 = 0, editor2 = 1;
         Relaxed<double> playPosition = -1.0;
-        std::int32_t contentFrames = 0;
-        const void* curves[2] = {};  // always null: curves have keys of their own
-        std::int32_t version = 0;
-        std::uint8_t editor3 = 0;
+        std::int32_t contentFrames = 0, unused1 = 0;  // no padding: all bytes are saved
+        const void* curves[2] = {};                   // always null: curves have keys of their own
+        Relaxed<std::int32_t> version = 0;
+        std::uint8_t editor3 = 0, unused2[3] = {};
         const void* editor4 = nullptr;
     };
     static_assert(sizeof(View) == 104);
@@ -107,6 +107,7 @@ private:
 
     N4PatchContext* const patch_;
     kxDSP* const owner_;
+    Relaxed<bool> isPrepared_ = false;
     StretchSettings settings_;
     PlayerContent file_;
     View view_;
