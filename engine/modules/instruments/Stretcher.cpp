@@ -141,7 +141,7 @@ void Stretcher::setParameter(int index, float x) {
         case Tempo:
             if (x > 0.001f) {
                 inverseTempo_ = 0.001f / x;
-                updateLength();
+                view_.version = view_.version + 1;
             }
             updateSpeed();
             break;
@@ -161,12 +161,9 @@ void Stretcher::updateSpeed() {
     settings_.changed();
 }
 
-void Stretcher::updateLength() {
+float Stretcher::lengthInBeats() const {
     const StretchContent* content = settings_.content.current();
-    if (!content) return;
-    beats_ = static_cast<float>(content->sample->frames) / (60 * inverseTempo_ * content->sample->rate);
-    sixteenths_ = 4 * beats_;
-    view_.version = view_.version + 1;
+    return content ? static_cast<float>(content->sample->frames) / (60 * inverseTempo_ * content->sample->rate) : 4;
 }
 
 void Stretcher::tempoChanged(int flags, double) {
@@ -310,8 +307,8 @@ const void* Stretcher::getData(int key, int& length) {
         case LevelCurve:
         case PanCurve:
             return answer((key == LevelCurve ? settings_.levelCurve : settings_.panCurve).current()->entries, length);
-        case 45: return answer(beats_, length);
-        case 46: return answer(sixteenths_, length);
+        case 45: return answer(beats_ = lengthInBeats(), length);
+        case 46: return answer(sixteenths_ = 4 * lengthInBeats(), length);
         case 47:
             if (const StretchContent* content = settings_.content.current()) {
                 length = sizeof(void*);

@@ -97,7 +97,7 @@ private:
     bool replaceFile(const FileChange& move);
     void applyView();
     void updateSpeed();
-    void updateLength();
+    float lengthInBeats() const;
     void askOwner(int index, float x);  // sets an own parameter as a user would
 
     bool startNote(const MidiEvent& event);
@@ -111,7 +111,7 @@ private:
     StretchSettings settings_;
     PlayerContent file_;
     View view_;
-    float beats_ = 4, sixteenths_ = 16;  // length of the file
+    float beats_ = 4, sixteenths_ = 16;  // the length of the file, as last answered
     std::int32_t activityStep_ = 0;
     std::atomic<bool> analysePending_{false};
 

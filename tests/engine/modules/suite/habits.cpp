@@ -43,7 +43,7 @@ const std::map<std::string, Habits> habits = {
     {"SlicePlayer", {.unheard = {"Snap", "Low", "High", "OriginalTempo", "Preview*", "UseRootNote"},  // for editor and audition
                      .note = 49, .setUp = loadLoop}},
     {"Stretcher", {.traits = SavesACounter,  // its view has a stamp for the editor
-                   .unheard = {"Polyphony", "Test", "GrooveDepth"},  // two are only stored; a groove comes from above
+                   .unheard = {"Polyphony", "Test", "GrooveDepth"},  // only stored
                    .setUp = loadLoop}},
 
     // instruments: synthesizers
