@@ -51,7 +51,7 @@ void N4Effect::process(float* const*, float* const* out, int frames, int& flags,
         state_ = State::Resting;
         silentFrames_ = longAgo;  // a tail that grows now wakes nothing
         flags |= zovPlugin::ProcessFlags::OutputSilent;
-        return;
+        return rest(frames);
     }
 
     if (state_ == State::Prepared) fadeIn();

@@ -56,6 +56,8 @@ protected:
     // Takes at once what is on its way beside glides_: taps, crossfades, holds. After prepare(), when a rest begins,
     // and after an update() during one.
     virtual void settle() {}
+    // In place of render() during a rest: what keeps time, such as an LFO, moves on.
+    virtual void rest(int /*frames*/) {}
     // The first block after prepare() carries sound, as when a bypass ends: what fades in starts from 0 here.
     virtual void fadeIn() {}
     // While true the effect doesn't rest: it sounds by itself, or has work that must run in time.
