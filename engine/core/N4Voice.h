@@ -17,6 +17,19 @@ inline bool comesTooLate(const MidiEvent& start) {
     return start.status == MidiEvent::Hit && start.start < -0.02f;  // quarter notes
 }
 
+// A note-off that asks for the short fade in place of the release.
+inline bool killsNote(const MidiEvent& end) {
+    return (end.status & 0xF0) == MidiEvent::NoteOff && end.data2 == 0x80;
+}
+// Whether an event of the kind Retune means this note.
+inline bool retunes(const MidiEvent& retune, int note) {
+    return retune.retuneScope[0] || (retune.retuneScope[1] ? note % 12 == retune.data1 % 12 : note == retune.data1);
+}
+// What the wheel adds in an event of the kind PitchState; the patch's own tuning stands in finePitch.
+inline float bendSemitones(const MidiEvent& state) {
+    return state.pitch * static_cast<float>(state.pitch > 0 ? state.data1 : state.data2);
+}
+
 // Head of every instrument's voice. All of it belongs to the audio thread.
 struct N4Voice {
     enum State : int { Stopped = 0, Released = 1, HeldByPedal = 2, HeldBySostenuto = 3, KeyDown = 4 };

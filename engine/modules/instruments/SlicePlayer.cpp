@@ -353,7 +353,7 @@ bool SlicePlayer::midiIn(MidiEvent& event) {
             } else if (note == Reverse) {
                 settings_.reverseHeld = false;
             } else {
-                endNote(note, kind == MidiEvent::NoteOff && event.data2 == 0x80);
+                endNote(note, killsNote(event));
             }
             return true;
         case MidiEvent::PitchState: settings_.setBend(event); return true;

@@ -339,16 +339,12 @@ bool Stretcher::midiIn(MidiEvent& event) {
         case MidiEvent::Hit: return event.data2 == 0 || !settings_.content.current() || startNote(event);
         case MidiEvent::Retune:
             forEachVoice([&](StretchVoice& voice) {
-                const bool matches = event.retuneScope[0] || (event.retuneScope[1] ? voice.note % 12 == event.data1 % 12
-                                                                                   : voice.note == event.data1);
-                if (matches) voice.retune(event.pitch);
+                if (retunes(event, voice.note)) voice.retune(event.pitch);
             });
             return true;
         case MidiEvent::PitchState: settings_.setBend(event); return true;
         case MidiEvent::NoteOff:
-        case MidiEvent::NoteOn:
-            endNote(event.data1, (event.status & 0xF0) == MidiEvent::NoteOff && event.data2 == 0x80);
-            return true;
+        case MidiEvent::NoteOn: endNote(event.data1, killsNote(event)); return true;
         case MidiEvent::Controller:
             if (controller == 64) setPedal(event.data2 > 63);
             if (controller == 120 || controller == 123) endAllNotes(controller == 120);
