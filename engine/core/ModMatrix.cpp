@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "framework/moduleParameterTypes.h"
+
 namespace Zov::N4 {
 namespace {
 
@@ -14,9 +16,8 @@ const std::string operatorNames =
     "|Switch|Offset|Scale|Clip +|Clip -|Drive|Wrap|X-Fade|Curve|Exp|Quantize|S&H|Drift|Fade In|Fade Out|Lag|Smooth"
     "|Peak Hold";
 
-enum Source : int { Lfo1 = 1, Lfo4 = 4, PitchBend = 7, BusA = 22, BusB = 23, Key = 28, Pitch = 29, Random = 32 };
 enum Operator : int {
-    Switch = 33,
+    Switch = ModSource::Count,
     Offset,
     Scale,
     ClipHigh,
@@ -35,7 +36,14 @@ enum Operator : int {
     Smooth,
     PeakHold
 };
-enum Destination : int { ToPitch = 2, ToCutoff = 3, ToAmp = 5, ToLfo3Rate = 15, ToLfo4Rate = 16 };
+
+const kxParameterTypeFloat shareType{-100, 100, "%+.1f", "%"};
+const kxParameterTypeSquared factorType{1, 10, "%.2f", "x"};
+const kxParameterTypeString crossFadeType{
+    "1/2|2/2|1/3|2/3|3/3|1/4|2/4|3/4|4/4|1/5|2/5|3/5|4/5|5/5|1/6|2/6|3/6|4/6|5/6|6/6"};
+const kxParameterTypeInt levelsType{2, 30, "%d", "steps"};
+const kxParameterTypeExpInf timeType;
+const kxParameterTypeBiSquared semitonesType{-12, 12, "%+.2f", "semi"};
 
 // Operator codes: 0 adds, 1 and 2 scale the amplitude, an operator's own index adds its result, and with one of these
 // added to it scales the amplitude.
@@ -44,23 +52,24 @@ constexpr int unipolarScaling = 256, scaling = 512;
 float depthFor(int destination, float x) {
     const float y = 2 * x - 1;
     switch (destination) {
-        case ToPitch: return std::abs(x - 0.5f) * (x - 0.5f) * 2.7725887f;
-        case ToCutoff: return (y + std::copysign(y * y * y * y, y)) * 3.80045f;
-        case ToLfo3Rate:
-        case ToLfo4Rate: return (x - 0.5f) * 4.60517f;
+        case ModDestination::Pitch: return std::abs(x - 0.5f) * (x - 0.5f) * 2.7725887f;
+        case ModDestination::Cutoff: return (y + std::copysign(y * y * y * y, y)) * 3.80045f;
+        case ModDestination::Lfo3Rate:
+        case ModDestination::Lfo4Rate: return (x - 0.5f) * 4.60517f;
         default: return y;
     }
 }
 
 // 1: swings around 0, 2: a position around a centre, 0: starts from 0.
 int sourceClass(int source) {
+    using namespace ModSource;
     if ((source >= Lfo1 && source <= Lfo4) || source == BusA || source == BusB || source == Random) return 1;
     return source == PitchBend || source == Key || source == Pitch ? 2 : 0;
 }
 
 int operatorCode(int source, int modifier, int destination) {
     const bool operates = modifier >= Switch;
-    if (destination != ToAmp) return operates ? modifier : 0;
+    if (destination != ModDestination::Amp) return operates ? modifier : 0;
     if (operates) return modifier + (sourceClass(source) == 0 ? unipolarScaling : scaling);
     const int both = sourceClass(source) | sourceClass(modifier);
     return both == 2 ? 0 : both == 0 ? 2 : 1;
@@ -74,6 +83,19 @@ const char* const ModMatrix::destinationNames =
     "-|Delay|Pitch|Cutoff|Reso|Amp|Pan|Filt Attack|Filt Hold|Filt Decay|Filt Release|Amp Attack|Amp Hold|Amp Decay"
     "|Amp Release|LFO 3 Rate|LFO 4 Rate|Bus A|Bus B";
 const kxParameterTypeString ModMatrix::destinationType{destinationNames};
+
+const kxParameterType& ModMatrix::amountType(int modifier) {
+    if (modifier == Scale || modifier == Drive || modifier == Wrap) return factorType;
+    if (modifier == CrossFade) return crossFadeType;
+    if (modifier == Quantize) return levelsType;
+    if (modifier >= SampleHold) return timeType;
+    return shareType;
+}
+
+const kxParameterType& ModMatrix::depthType(int destination) {
+    if (destination == ModDestination::Pitch) return semitonesType;
+    return shareType;
+}
 
 void ModMatrix::setField(ModMatrixRow& row, int field, float value, int step) {
     switch (field) {

@@ -11,6 +11,23 @@ namespace Zov::N4 {
 
 using ModMatrixRow = PatchModulationRow;
 
+// The places in the matrix's lists.
+// clang-format off
+namespace ModSource {
+enum : int {
+    None, Lfo1, Lfo2, Lfo3, Lfo4, FilterEnvelope, AmpEnvelope, PitchBend, Aftertouch, PolyPressure, ModWheel, Breath,
+    Wheel3, Foot, Sustain, SoftPedal, Knob1, Knob6 = Knob1 + 5, BusA, BusB, Gate, Legato, Velocity, OffVelocity, Key,
+    Pitch, Constant, Alternate, Random, Count
+};
+}
+namespace ModDestination {
+enum : int {
+    None, Delay, Pitch, Cutoff, Resonance, Amp, Pan, FilterAttack, FilterHold, FilterDecay, FilterRelease, AmpAttack,
+    AmpHold, AmpDecay, AmpRelease, Lfo3Rate, Lfo4Rate, BusA, BusB, Count
+};
+}
+// clang-format on
+
 class ModMatrix {
 public:
     static constexpr int rowCount = 16, fieldCount = 5;
@@ -20,6 +37,8 @@ public:
     static const kxParameterTypeString modifierType;  // the sources, then the operators
     static const kxParameterTypeString destinationType;
     static const char* const destinationNames;  // for instruments that append their own
+    static const kxParameterType& amountType(int modifier);
+    static const kxParameterType& depthType(int destination);
 
     // `value` is normalised, `step` what the parameter's type makes of it: the index for the three lists.
     void setParameter(int index, float value, int step);  // row * 5 + field; any one thread
