@@ -134,7 +134,7 @@ void StepCycle::withShape(Use use) const {
 void StepCycle::enter(const ModulatorParams::Shape& shape, int line) {
     line_ = std::min(line, static_cast<int>(shape.lines.size()) - 1);
     const ModulatorParams::Line& points = shape.lines[static_cast<std::size_t>(line_)];
-    base_ = shape.random ? params_->random_.bipolar() : points.to;
+    base_ = shape.random ? random_.bipolar() : points.to;
     slope_ = shape.random ? 0 : points.from - points.to;
     length_ = points.length;
     remaining_ = 1;
@@ -142,18 +142,19 @@ void StepCycle::enter(const ModulatorParams::Shape& shape, int line) {
 }
 
 void StepCycle::beginCycle() {
-    rate_ = std::exp2(params_->values_[ModulatorParams::RandomRate] * params_->random_.bipolar());
-    depth_ = 1 + 2 * params_->values_[ModulatorParams::RandomDepth] * params_->random_.bipolar();
+    rate_ = std::exp2(params_->values_[ModulatorParams::RandomRate] * random_.bipolar());
+    depth_ = 1 + 2 * params_->values_[ModulatorParams::RandomDepth] * random_.bipolar();
 }
 
 float StepCycle::start(ModulatorParams& params, bool firstNote) {
     params_ = &params;
+    random_ = Noise(params.random_.next());
     on_ = params.on();
     const auto value = [&params](int index) { return static_cast<float>(params.values_[index]); };
     const int trigger = ModulatorParams::triggerType.stepOf(value(ModulatorParams::Trigger));
     if (trigger == FirstNote && firstNote) params.phase_ = 0;
     float phase = trigger == EachNote ? 0 : params.phase_;
-    phase += value(ModulatorParams::RandomStart) * params.random_.unit();
+    phase += value(ModulatorParams::RandomStart) * random_.unit();
     phase -= std::floor(phase);
 
     // The fade begins below 0 by as much as it needs to reach 0 after the delay.

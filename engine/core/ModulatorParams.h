@@ -60,7 +60,7 @@ private:
     kxStreamInfo* stream_ = nullptr;
     float controlRate_ = 44100.0f / 32;
     float phase_ = 0;  // 0..1
-    Noise random_;     // all voices draw from it
+    Noise random_;     // seeds those of the voices
     std::array<Relaxed<float>, parameterCount> values_;
     Relaxed<int> generation_ = 0;
     Relaxed<float> increment_ = 0.0f;
@@ -97,6 +97,7 @@ private:
     float remaining_ = 0, slope_ = 0, base_ = 0;  // 1..0 along the line
     float fade_ = 1, fadeStep_ = 0;               // negative: still delayed
     float rate_ = 1, depth_ = 1;                  // random deviation of this cycle
+    Noise random_;  // its own: the order in which voices draw would depend on how blocks are cut
 };
 
 }  // namespace Zov::N4
