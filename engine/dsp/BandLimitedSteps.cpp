@@ -3,11 +3,12 @@
 #include <cmath>
 #include <numbers>
 
-const std::array<BandLimitedSteps::Impulse, BandLimitedSteps::phases + 1> BandLimitedSteps::impulses = [] {
+const ImpulseTable<16> bandLimitedImpulseTable = [] {
+    constexpr int length = 16, phases = impulsePhases;
     constexpr double centre = (length * phases - 1) / 2.0;
     constexpr double firstZero = 70.5;  // in 64ths of a frame: a corner at 0.91 of half the sample rate
     constexpr double area = 0.975;      // the same for every phase, or integrated values would drift
-    std::array<Impulse, phases + 1> table{};
+    ImpulseTable<length> table{};
     for (int phase = 0; phase < phases; ++phase) {
         double values[length], sum = 0;
         for (int i = 0; i < length; ++i) {
