@@ -1,0 +1,41 @@
+// A resonant low-pass of four poles whose feedback saturates.
+#pragma once
+
+#include <algorithm>
+
+#include "engine/dsp/Lanes.h"
+
+// Value is float, or Lanes for channels that share cutoff and resonance.
+template <typename Value>
+class LadderFilter {
+public:
+    // Cutoff in radians a frame, from 0 up; resonance 0..1. The polynomials are fitted so that at resonance 1 the
+    // filter rings on by itself, at its cutoff.
+    void setCoefficients(float cutoff, float resonance) {
+        const float scaled = 0.278f * cutoff, warped = std::min(scaled * (0.426f * scaled + 1), 0.99f);
+        const float bend = (warped - 0.366f) * (warped - 0.366f);
+        share_ = warped * (1 + 0.8f * (1 - warped));
+        feedback_ = ((20 * bend + 7) * bend + 2.5f) * 1.0576f * resonance * (1 - warped);
+    }
+
+    Value process(Value x) {
+        x += 1e-8f;
+        // Taking the input from what is fed back keeps the pass band's level while the resonance rises.
+        const Value limit = Value{} + 2;
+        Value back = past_[4] - x;
+        back = back < limit ? back : limit;
+        back = back > -limit ? back : -limit;
+        Value now = (x - feedback_ * back) + (feedback_ * (1.0f / 12) * back) * (back * back);
+#pragma GCC unroll 4
+        for (int stage = 0; stage < 4; ++stage) {
+            const Value kept = past_[stage + 1] + share_ * (past_[stage] - 2 * past_[stage + 1]);
+            past_[stage] = now;
+            now = share_ * now + kept;
+        }
+        return past_[4] = now;
+    }
+
+private:
+    float share_ = 0, feedback_ = 0;
+    Value past_[5] = {};  // the first stage's input, then each stage's output
+};
