@@ -1,7 +1,6 @@
 #include "engine/patterns/MidiOutQueue.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace Zov::N4 {
 
@@ -97,7 +96,7 @@ TriggerGuard::Answer TriggerGuard::check(float time, int key, int id, float* nea
         if (distance >= guardTime_) continue;
         const bool isSame = entry.id == id;
         entry.id = id;
-        entry.age = 0;
+        entry.age = -time;
         return isSame ? SameId : OtherId;
     }
     const int size = static_cast<int>(entries_.size());
@@ -116,13 +115,6 @@ void TriggerGuard::advance(float elapsed) {
         head_ = (head_ + 1) % size;
         --count_;
     }
-}
-
-float wrapPosition(float position, float period) {
-    if (!(period > 0)) return 0;
-    const float place = std::fmod(position, 2 * period) / period;
-    const float rise = place <= -1 ? 0 : place < 1 ? place : 2 - place;
-    return period * 0.333333f * rise;
 }
 
 }  // namespace Zov::N4

@@ -100,7 +100,4 @@ private:
     float guardTime_;
 };
 
-// How much later than straight time a position swings: from 0 up to a third of the period at the off-beat and back.
-float wrapPosition(float position, float period);
-
 }  // namespace Zov::N4

@@ -140,9 +140,4 @@ TEST(TriggerGuard, RefusesRepeats) {
     guard.advance(0.1f);
     EXPECT_EQ(guard.check(0, 60, 2, &nearest), TriggerGuard::Accepted);
     EXPECT_EQ(nearest, 100);
-
-    EXPECT_EQ(wrapPosition(0, 0.25f), 0);
-    EXPECT_NEAR(wrapPosition(0.25f, 0.25f), 0.25f / 3, 1e-6);
-    EXPECT_NEAR(wrapPosition(0.375f, 0.25f), 0.125f / 3, 1e-6);
-    EXPECT_NEAR(wrapPosition(1, 0.25f), 0, 1e-6);
 }
