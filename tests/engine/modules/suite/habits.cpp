@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 
+#include "framework/keyedData.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
 #include "tests/engine/modules/rig/RunningModule.h"
@@ -22,6 +23,14 @@ std::string loopFile() {
 
 void loadLoop(RunningModule& module) {
     module.setText("Content", loopFile());
+}
+
+// Rising sixteenths all through each phrase of the piano roll.
+void drawPhrases(RunningModule& module) {
+    for (int phrase = 11; phrase >= 0; --phrase) {
+        module.set("ViewPhrase", static_cast<float>(phrase) / 11);
+        for (int step = 0; step < 32; ++step) tell(*module, 78, std::array{0, step, step % 13 + phrase, 0});
+    }
 }
 
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
@@ -51,6 +60,8 @@ const std::map<std::string, Habits> habits = {
     // instruments: drums and others
 
     // midi: step sequencers
+    // What is only stored, or only read by an editor's command.
+    {"MonoPianoRoll", {.unheard = {"HumanizeTime", "FillMode*", "ViewKey", "EditTool", "Rand*"}, .setUp = drawPhrases}},
 
     // midi: phrases
 

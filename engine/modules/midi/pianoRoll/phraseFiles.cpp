@@ -1,0 +1,115 @@
+#include "engine/modules/midi/pianoRoll/phraseFiles.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "framework/MidiEvent.h"
+
+namespace Zov::N4::pianoRoll {
+namespace {
+
+double onGrid(double time, double grid) {
+    return std::floor(time / grid + 0.5) * grid;
+}
+
+double distanceToGrid(double time, double grid) {
+    return std::abs(time - onGrid(time, grid));
+}
+
+bool hasTripletFeel(const std::vector<double>& times) {
+    int votes = 0;
+    for (const double time : times)
+        if (distanceToGrid(time, 0.5) > 0.1)
+            votes += distanceToGrid(time, 1.0 / 6) < distanceToGrid(time, 0.125) ? 1 : -1;
+    return votes > 0;
+}
+
+std::optional<double> gridOfOwnFile(const std::vector<NoteExtras>& lanes, std::size_t noteOns) {
+    if (noteOns > 0 && lanes.size() == noteOns)
+        for (const double grid : editGrids)
+            if (std::abs(lanes[0].grid - grid) < slack) return grid;
+    return {};
+}
+
+void restoreLanes(Note& note, const NoteExtras& lanes) {
+    note.decay = std::clamp(lanes.decay, 0.0f, 1.0f);
+    note.filter = std::clamp(lanes.filter, 0.0f, 1.0f);
+    note.pan = std::clamp(lanes.pan, -1.0f, 1.0f);
+    note.set(Note::Glide, lanes.glide > 0);
+}
+
+std::vector<Note> exportedNotes(const Phrase& phrase) {
+    std::vector<Note> notes;
+    for (const Note& note : phrase.notes)
+        if (!note.has(Note::Muted) && phrase.loop.contains(note.start) && note.pitch + 48 <= 127) notes.push_back(note);
+    return notes;
+}
+
+}  // namespace
+
+Phrase importPhrase(const MidiFileReader& file, const std::vector<NoteExtras>& lanes, double editGrid,
+                    double barLength) {
+    std::vector<double> times;  // of all note-ons, those without velocity too
+    for (const MidiFileEvent& event : file.tracks[0])
+        if ((event.status & 0xF0) == MidiEvent::NoteOn) times.push_back(event.time);
+    const std::optional<double> ownGrid = gridOfOwnFile(lanes, times.size());
+    const double grid = ownGrid.value_or(hasTripletFeel(times) ? 1.0 / 6 : 0.125);
+    const double origin = ownGrid || times.empty() ? 0 : times.front() - std::fmod(times.front(), barLength);
+
+    Phrase phrase;
+    phrase.loop = loopAround(times.empty() ? 0 : times.back() - origin);
+    std::vector<Note> notes;
+    std::array<std::optional<std::size_t>, 128> open;  // by key
+    std::size_t taken = 0;
+    for (const MidiFileEvent& event : file.tracks[0]) {
+        const auto time = static_cast<float>(onGrid(event.time - origin, grid));
+        if (isNoteOn(event)) {
+            Note note{.start = time,
+                      .length = static_cast<float>(editGrid),
+                      .pitch = event.data1 - 48,
+                      .velocity = static_cast<float>(event.data2) / 127};
+            if (ownGrid) restoreLanes(note, lanes[taken++]);
+            if (time >= phrase.loop.end) continue;
+            open[event.data1] = notes.size();
+            notes.push_back(note);
+        } else if (isNoteOff(event) && open[event.data1] && time <= phrase.loop.end) {
+            Note& note = notes[*std::exchange(open[event.data1], {})];
+            note.length = time - note.start;
+        }
+    }
+
+    for (const Note& note : notes)
+        if (note.length >= grid / 2 && phrase.count() < Phrase::capacity) phrase.notes.push_back(note);
+    for (int i = phrase.count() - 1; i >= 0; --i) i = phrase.resolveOverlaps(i, editGrid);
+    return phrase;
+}
+
+Image exportPhrase(const Phrase& phrase, double tempo) {
+    const std::vector<Note> notes = exportedNotes(phrase);
+    if (notes.empty()) return {};
+    MidiFileWriter writer = beginSequenceFile("PhraseSequencer exported MIDI", tempo);
+    double written = 0;  // notes that overlap come one after the other
+    for (const Note& note : notes) {
+        writer.advance(std::max(note.start - written, 0.0));
+        writer.writeEvent(MidiEvent::NoteOn, note.pitch + 48, std::max(static_cast<int>(127 * note.velocity), 1));
+        writer.advance(note.length);
+        writer.writeEvent(MidiEvent::NoteOff, note.pitch + 48, 0);
+        written = note.end();
+    }
+    return finishSequenceFile(writer);
+}
+
+std::vector<NoteExtras> saveLanes(const Phrase& phrase, double editGrid) {
+    std::vector<NoteExtras> lanes;
+    for (const Note& note : exportedNotes(phrase))
+        lanes.push_back({.decay = note.decay,
+                         .filter = note.filter,
+                         .pan = note.pan,
+                         .grid = static_cast<float>(editGrid),
+                         .glide = note.has(Note::Glide) ? 1.0f : 0.0f});
+    return lanes;
+}
+
+}  // namespace Zov::N4::pianoRoll

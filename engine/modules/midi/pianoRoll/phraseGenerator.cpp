@@ -1,0 +1,265 @@
+#include "engine/modules/midi/pianoRoll/phraseGenerator.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include "engine/patterns/phraseLists.h"
+
+namespace Zov::N4::pianoRoll {
+namespace {
+
+struct Beat {
+    double start, length;
+};
+using Rhythm = std::vector<Beat>;    // a bar of four units
+using Melody = std::array<int, 16>;  // semitones above the root, for each sixteenth
+
+// clang-format off
+const Rhythm rhythms[] = {
+    {{0, 0.25}, {0.25, 0.25}, {0.5, 0.25}, {0.75, 0.25}, {1, 0.25}, {1.25, 0.25}, {1.5, 0.25},
+     {1.75, 0.25}, {2, 0.25}, {2.25, 0.25}, {2.5, 0.25}, {2.75, 0.25}, {3, 0.25}, {3.25, 0.25},
+     {3.5, 0.25}, {3.75, 0.25}},
+    {{0, 0.5}, {0.5, 0.5}, {1, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.5, 0.5}, {3, 0.5},
+     {3.5, 0.5}},
+    {{0, 0.25}, {0.5, 0.5}, {1, 0.25}, {1.5, 0.5}, {2, 0.25}, {2.5, 0.5}, {3, 0.25},
+     {3.5, 0.5}},
+    {{0, 0.5}, {0.5, 0.5}, {1, 0.25}, {1.5, 0.25}, {1.75, 0.25}, {2, 0.25}, {2.5, 0.5},
+     {3, 0.25}, {3.5, 0.25}, {3.75, 0.25}},
+    {{0.5, 0.5}, {1.5, 0.5}, {2.5, 0.5}, {3.5, 0.5}},
+    {{0.5, 1}, {1.5, 1}, {2.5, 1}, {3.5, 1}},
+    {{0.5, 0.25}, {0.75, 0.25}, {1.5, 0.25}, {1.75, 0.25}, {2.5, 0.25}, {2.75, 0.25}, {3.5, 0.25},
+     {3.75, 0.25}},
+    {{0, 0.25}, {0.25, 0.25}, {0.5, 0.1}, {1.5, 1}, {2.5, 1}, {3.5, 1}},
+    {{0, 1}, {2.5, 0.5}},
+    {{0, 2}, {2.5, 1}},
+    {{0, 1}, {1.75, 0.25}, {2.5, 0.5}},
+    {{0, 0.5}, {1.75, 0.25}, {2.25, 0.25}, {2.75, 0.25}, {3.25, 0.25}, {3.5, 0.25}, {3.75, 0.25}},
+    {{0, 0.5}, {1.25, 0.5}, {1.75, 0.25}, {2.25, 0.25}, {2.75, 0.25}, {3.25, 0.25}, {3.75, 0.25}},
+    {{0, 0.25}, {0.75, 0.25}, {1.5, 0.25}, {2.25, 0.25}, {3, 0.25}, {3.75, 0.25}, {3.75, 0.25}},
+    {{0, 0.5}, {0.75, 0.5}, {1.5, 0.5}, {2.25, 0.5}, {3, 0.5}, {3.75, 0.5}, {3.75, 0.5}},
+    {{0, 0.5}, {0.75, 0.25}, {1.5, 0.5}, {2.25, 0.25}, {3, 0.5}, {3.75, 0.25}, {3.75, 0.5}},
+    {{0, 0.5}, {0.75, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.75, 0.5}, {3.5, 0.5}},
+    {{0.75, 0.5}, {1.5, 0.5}, {2.75, 0.5}, {3.5, 0.5}},
+    {{0.75, 0.5}, {1.5, 0.75}, {2.75, 0.5}, {3.5, 0.75}},
+    {{0, 0.5}, {1, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.5, 0.5}, {3, 0.5}},
+    {{0, 0.5}, {1, 0.5}, {1.5, 0.5}, {2.5, 0.5}, {3, 0.5}},
+    {{0, 1}, {1, 0.5}, {1.5, 0.5}, {2.25, 0.75}, {3, 0.5}},
+};
+
+constexpr Melody melodies[] = {
+    { 0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12},
+    { 0,  7,  0,  7,  0,  7,  0,  5,  0,  7,  0,  7,  0,  7,  0,  5},
+    { 0,  3,  0,  7,  0,  3,  0,  7,  0,  3,  0,  7,  0,  3,  0,  7},
+    { 0,  7,  0,  7,  0, 12,  0, 12,  0,  7,  0,  7,  0, 12,  0, 12},
+    { 0,  3,  0,  2,  0,  3,  0,  2,  0,  3,  0,  2,  0,  3,  0,  2},
+    { 0,  3,  0,  3,  0,  3,  0, -2,  0,  3,  0,  3,  0,  3,  0, -2},
+    { 0,  0,  3,  3,  7,  7,  5,  5,  0,  0,  3,  3,  7,  7,  5,  5},
+    { 0,  0,  3,  3,  0,  0,  7,  7,  0,  0,  3,  3,  0,  0,  7,  7},
+    { 0,  0,  3,  3,  0,  0,  7,  7,  0,  0,  3,  3,  5,  5,  7,  7},
+    { 0,  0,  0,  0,  5,  7,  5,  7,  0,  0,  0,  0,  5,  7,  5,  7},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  3,  3,  5,  5,  7,  7},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  3,  2,  5,  3,  7,  5},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  3,  3,  7,  7, -2, -2},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  7,  7, 12, 12, 10, 10},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  1},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  2,  3,  4},
+    { 0,  0, 12, 12,  0,  0, 12, 12,  0,  0, 12, 12,  0,  0, 12, 12},
+    { 0,  0, 12, 14,  0,  0, 12, 14,  0,  0, 12, 14,  0,  0, 12, 14},
+    { 0,  0, 10, 12,  0,  0, 12, 14,  0,  0, 10, 12,  0,  0, 12, 14},
+    { 0,  0, 10, 12,  0,  0, 10, 12,  0,  0, 10, 12,  0,  0, 10, 12},
+    { 0,  0,  7, 12,  0,  0,  7, 12,  0,  0,  7, 12,  0,  0,  7, 12},
+    { 0,  0,  7, 14,  0,  0,  7, 14,  0,  0,  7, 14,  0,  0,  7, 14},
+    { 0,  0,  5, 12,  0,  0,  7, 14,  0,  0,  5, 12,  0,  0,  7, 14},
+    { 0,  0,  5, 12,  0,  0,  5, 12,  0,  0,  5, 12,  0,  0,  5, 12},
+    {-2,  0,  3, -2,  0,  3, -2,  0,  3, -2,  0,  3, -2,  0,  3,  0},
+    { 0,  3,  7,  0,  3,  7,  0,  3,  7,  0,  3,  7,  0,  3,  7, -2},
+    { 0,  0, 12,  0,  0, 12,  0,  0, 12,  0,  0, 12,  0,  0, 12, 12},
+    {-2, -2,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
+    {-2, -2,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
+    {-5, -5,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
+    {-5, -5,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
+};
+// clang-format on
+
+// What makes two rhythms or two melodies alike.
+using Features = std::array<double, 2>;
+
+Features rhythmFeatures(double notesPerUnit, double meanLength) {
+    return {notesPerUnit / 4, meanLength / 2};
+}
+
+Features featuresOf(const Rhythm& rhythm) {
+    const auto count = static_cast<double>(rhythm.size());
+    double lengths = 0;
+    for (const Beat& beat : rhythm) lengths += beat.length;
+    return rhythmFeatures(count / 4, lengths / count);
+}
+
+// Range and mean interval.
+Features featuresOf(std::span<const int> pitches) {
+    int low = 127, high = 0, way = 0;
+    for (std::size_t i = 0; i < pitches.size(); ++i) {
+        low = std::min(low, pitches[i]);
+        high = std::max(high, pitches[i]);
+        if (i > 0) way += std::abs(pitches[i] - pitches[i - 1]);
+    }
+    return {(high - low) / 15.0, pitches.size() < 2 ? 1 : way / static_cast<double>(pitches.size() - 1) / 12};
+}
+
+// `remoteness` 0 is the template that is most alike, 1 the least.
+template <typename Template, std::size_t count>
+const Template& pick(const Template (&templates)[count], const Features& wanted, double remoteness) {
+    std::array<std::pair<double, const Template*>, count> order;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Features own = featuresOf(templates[i]);
+        order[i] = {std::hypot(own[0] - wanted[0], own[1] - wanted[1]), &templates[i]};
+    }
+    std::ranges::sort(order);
+    return *order[std::min(static_cast<std::size_t>(remoteness * count), count - 1)].second;
+}
+
+int rootOf(const Phrase& phrase) {
+    std::array<int, 12> uses{};
+    for (const Note& note : phrase.notes) ++uses[pitchClass(note.pitch)];
+    return static_cast<int>(std::ranges::max_element(uses) - uses.begin());
+}
+
+void dropFrom(Phrase& phrase, float time) {
+    while (!phrase.notes.empty() && phrase.notes.back().start >= time) phrase.notes.pop_back();
+}
+
+// Invents phrases in the manner of a model that has notes.
+class Generator {
+public:
+    Generator(const Phrase& model, double grid, Noise& noise) : model_(model), grid_(grid), noise_(noise) {}
+
+    Phrase generate(double depth) {
+        const Rhythm& firstRhythm = pickRhythm(noise_.unit() * depth);
+        const Phrase first = buildPhrase(firstRhythm, pickMelody(noise_.unit() * depth / 2 + 0.5));
+        const Rhythm& secondRhythm = pickRhythm(noise_.unit() * depth);
+        const Phrase second = buildPhrase(secondRhythm, pickMelody(noise_.unit() * depth));
+        Phrase invented = crossPhrases(first, second, noise_.unit() * depth);
+        harmonize(invented);
+
+        const float brevity = noise_.unit();
+        for (float motif = brevity > 0.8f ? 1 : brevity > 0.6f ? 2 : 4; motif < longestPhrase; motif *= 2)
+            repeatMotif(invented, motif);
+
+        Phrase result = crossPhrases(model_, invented, (1 - depth) * noise_.unit() + depth);
+        result.loop = model_.loop;
+        dropFrom(result, result.loop.end);
+        return result.notes.empty() ? model_ : result;
+    }
+
+private:
+    // Half of a bell, 0..1.
+    double gaussian() {
+        double x, square;
+        do {  // never 0: no draw lies in the middle
+            x = noise_.bipolar();
+            const double y = noise_.bipolar();
+            square = x * x + y * y;
+        } while (square >= 1);
+        const double value = 0.6 * std::abs(x) * std::sqrt(-2 * std::log(square) / square);
+        return value > 1 ? noise_.unit() : value;
+    }
+
+    const Rhythm& pickRhythm(double remoteness) {
+        double played = 0, lengths = 0;
+        for (const Note& note : model_.notes) {
+            played += note.start < model_.loop.end;
+            lengths += note.length;
+        }
+        return pick(rhythms, rhythmFeatures(played / model_.loop.end, lengths / model_.count()),
+                    gaussian() * remoteness);
+    }
+
+    const Melody& pickMelody(double remoteness) {
+        std::vector<int> pitches;
+        for (const Note& note : model_.notes) pitches.push_back(note.pitch);
+        return pick(melodies, featuresOf(pitches), noise_.unit() * remoteness);
+    }
+
+    Phrase buildPhrase(const Rhythm& rhythm, const Melody& melody) const {
+        int tripletVotes = 0;
+        for (const Note& note : model_.notes)
+            tripletVotes += std::abs(std::remainder(note.start, 0.125)) > slack ? 1 : -1;
+        const auto felt = [&](double time) {
+            return static_cast<float>(tripletVotes > 0 ? std::floor(3 * time + 0.5) / 3 : time);
+        };
+        Phrase phrase;
+        for (const Beat& beat : rhythm) {
+            const float start = felt(beat.start);
+            phrase.notes.push_back({start, felt(beat.length), melody[static_cast<int>(4 * start) % 16]});
+        }
+        return phrase;
+    }
+
+    // In place of each note of `a` comes the next one of `b`, by that chance.
+    Phrase crossPhrases(const Phrase& a, const Phrase& b, double chance) {
+        Phrase result;
+        int taken = 0;
+        for (Note note : a.notes) {
+            if (noise_.unit() < chance && !b.notes.empty()) {
+                note = b.notes[taken % b.count()];
+                if (taken++ >= b.count()) note.start += 4;
+            }
+            result.insert(note, grid_);
+        }
+        for (int i = 0; i < result.count(); ++i) i = result.resolveOverlaps(i, grid_);
+        return result;
+    }
+
+    // The templates are in C minor: they move to the model's mode, root and octave.
+    void harmonize(Phrase& phrase) {
+        const int root = rootOf(model_);
+        bool major = noise_.unit() > 0.7f;
+        for (const Note& note : model_.notes) {
+            const int interval = pitchClass(note.pitch - root);
+            if (interval == 3 || interval == 8) major = false;
+            if (interval == 4 || interval == 9) major = true;
+        }
+        for (Note& note : phrase.notes)
+            if (major && (pitchClass(note.pitch) == 3 || pitchClass(note.pitch) == 8)) ++note.pitch;
+        const int shift = root - rootOf(phrase) + 12 * ((model_.lowest() - phrase.lowest()) / 12);
+        for (Note& note : phrase.notes) note.pitch += note.pitch + shift < 0 ? shift + 12 : shift;
+    }
+
+    void repeatMotif(Phrase& phrase, float length) const {
+        dropFrom(phrase, length);
+        const Phrase motif = phrase;
+        for (Note note : motif.notes) {
+            note.start += length;
+            phrase.insert(note, grid_);
+        }
+    }
+
+    const Phrase& model_;
+    double grid_;
+    Noise& noise_;
+};
+
+}  // namespace
+
+void randomizePhrase(Phrase& phrase, const RandomizeSettings& settings, double grid, Noise& noise) {
+    const float depth = settings.depth;
+    if (settings.phrase && !phrase.notes.empty())
+        phrase = Generator(phrase, grid, noise).generate(depth < 0.33f ? 0.1 : depth < 0.66f ? 0.5 : 1);
+
+    const auto moved = [&](float value) {
+        const float way = noise.bipolar() * depth;
+        return std::clamp(value + way * (way >= 0 ? 1 - value : value), 0.0f, 1.0f);
+    };
+    for (Note& note : phrase.notes) {
+        if (settings.level) note.velocity = moved(note.velocity);
+        if (settings.filter) note.filter = moved(note.filter);
+        if (settings.decay) note.decay = moved(note.decay);
+        if (settings.pan) note.pan = 2 * moved((note.pan + 1) / 2) - 1;
+        if (settings.glide) note.set(Note::Glide, noise.bipolar() > 1 - depth);
+    }
+}
+
+}  // namespace Zov::N4::pianoRoll
