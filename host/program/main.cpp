@@ -126,6 +126,7 @@ void run(const Options& options) {
         options.has("load") ? readFile(options.text("load"), &parseSession) : std::vector<Chunk>();
 
     installPresets(ZELK_PRESETS);
+    installContent(ZELK_CONTENT);
     const Module module(options.has("plugin") ? options.text("plugin") : ZELK_PLUGIN);
     const aax::InstrumentSetup* variant = module.variant(options.text("variant"));
     if (!variant) throw std::runtime_error("The plug-in has no variant \"" + options.text("variant") + "\".");

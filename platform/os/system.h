@@ -13,7 +13,7 @@ extern void (*debugOut)(const char* text);
 enum class ShellFolder {
     ProgramFiles,     // ~/.local/share, where the product may also write
     ProgramFilesX86,  // the same
-    CommonAppData,    // /usr/share
+    CommonAppData,    // ~/.local/share too: there is no installer that could write to /usr/share
     AppData,          // ~/.config
     LocalAppData,     // ~/.local/share
     Personal,         // the user's documents

@@ -41,8 +41,8 @@ std::string shellFolder(ShellFolder folder) {
     switch (folder) {
         case ShellFolder::ProgramFiles:
         case ShellFolder::ProgramFilesX86:
+        case ShellFolder::CommonAppData:
         case ShellFolder::LocalAppData: return baseFolder("XDG_DATA_HOME", "/.local/share");
-        case ShellFolder::CommonAppData: return "/usr/share";
         case ShellFolder::AppData: return baseFolder("XDG_CONFIG_HOME", "/.config");
         case ShellFolder::Personal: return documents();
         case ShellFolder::CommonDocuments: break;
