@@ -14,20 +14,22 @@ struct Block {
         : left(channels[0] + offset),
           right(channels[1] + offset),
           frames(frames),
+          offset(offset),
           flags(flags),
-          channels_(channels),
-          offset_(offset) {}
+          channels_(channels) {}
 
-    float* channel(int index) const { return channels_[index] + offset_; }  // index: a SurroundChannel
+    float* channel(int index) const { return channels_[index] + offset; }  // index: a SurroundChannel
     bool isInputSilent() const { return flags & zovPlugin::ProcessFlags::InputSilent; }
+    // For an effect that is always busy, in a block to which it adds nothing: silence stays marked as such.
+    void passSilence() const { flags |= isInputSilent() ? zovPlugin::ProcessFlags::OutputSilent : 0; }
 
     float *const left, *const right;
     const int frames;
+    const int offset;  // of the first frame, for buffers beside these: the host's input, another output
     int& flags;
 
 private:
     float* const* channels_;
-    int offset_;
 };
 
 // A module writes reset(), update() and render(); the base calls them, and never two at once. Other threads only store

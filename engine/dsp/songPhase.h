@@ -39,3 +39,16 @@ inline float phaseOf(double cycles) {
 inline float songPhase(const kxStreamInfo& stream, double cyclesPerQuarterNote, int frame = 0) {
     return phaseOf(songTime(stream, frame) * cyclesPerQuarterNote);
 }
+
+// The same for what begins with a step, at its first frame: a position that rounding has left a hair short of a step
+// counts as on it. The grid lies `delay` quarter notes late.
+inline SongStep songStepOfFrame(const kxStreamInfo& stream, double quarterNotesPerStep, int frame, double delay = 0) {
+    return SongStep((songTime(stream, frame) + 1e-3 * stream.quarterNotesPerSample() - delay) / quarterNotesPerStep);
+}
+
+// The first frame from `frame` on with which a step begins. It may lie far behind the block.
+inline int nextStepFrame(const kxStreamInfo& stream, double quarterNotesPerStep, int frame, double delay = 0) {
+    const double ahead = (1 - songStepOfFrame(stream, quarterNotesPerStep, frame - 1, delay).passed) *
+                         quarterNotesPerStep * stream.samplesPerQuarterNote();
+    return frame - 1 + static_cast<int>(std::clamp(std::ceil(ahead), 1.0, 1e9));
+}
