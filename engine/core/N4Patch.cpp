@@ -221,7 +221,6 @@ void N4Patch::process(float* const*, float* const* out, int frames, int& flags, 
     flags = (flags & ~widthBits) | widthFlags(stream_ ? stream_->outputChannelCount() : 2);
     forEachTopEntry(tree->entries.data(), static_cast<int>(tree->entries.size()),
                     [&](const PartEntry& entry) { renderPart(out, frames, flags, offset, entry); });
-    if (context_.outputs) context_.outputs->select(0, channelWidth(flags));
     rendering_ = nullptr;
 }
 
@@ -254,6 +253,8 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
                 flags &= ~ProcessFlags::OutputSilent;
             record.module->process(channels, channels, frames, flags, offset);
             if (!(flags & ProcessFlags::OutputSilent)) flags &= ~ProcessFlags::InputSilent;
+            // Channels that it has added need clearing, even when a later part drops them again.
+            if (context_.outputs) context_.outputs->select(0, channelWidth(flags));
         }
         if (!record.runsChildren())
             forEachChild(entry, [&](const PartEntry& child) { renderPart(channels, frames, flags, offset, child); });
