@@ -66,7 +66,8 @@ Subject::Subject(const std::string& type, float sampleRate, int channels)
         if (!fixed && record->flags != fourCharCode("butn")) free.push_back(i);
     }
     for (int key = 0; key < std::max(400, module->getParameterCount(true) + 16); ++key) dataKeys.push_back(key);
-    for (const char* code : {"lfo ", "omtl", "imtl", "ltcy", "PTFW", "curp", "lpfr", "grve", "mgrv", "nwgr", "patt",
+    for (const char* code : {"lfo ", "omtl", "imtl", "ltcy", "PTFW", "curp", "lpfr", "grve", "mgrv", "nwgr",
+                             "patt", "metr", "met2", "omtr", "rmtl", "rmtr", "KNEE", "LAH5", "chgd", "crps",
                              "beat", "keyr", "prer", "play", "strt", "tran", "dfvl", "acnt", "adds", "chrd"})
         dataKeys.push_back(fourCharCode(code));
     if (habits.setUp) habits.setUp(*this);

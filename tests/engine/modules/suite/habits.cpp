@@ -44,6 +44,15 @@ const std::map<std::string, Habits> habits = {
     // tone
 
     // level
+    {"ChordDisplay", {.traits = LeavesSoundAlone}},
+    {"Maximizer", {.setUp = [](RunningModule& module) {  // with less look-ahead it sees only to the block's end
+                       ask<std::int32_t>(*module, DataKey::Latency);
+                   }}},
+    {"Metronome", {.unheard = {"OutputBus"}}},  // the rig's host connects no further outputs
+    {"Oscilloscope", {.traits = LeavesSoundAlone, .keysWithAddresses = {0}}},  // it draws into the asker's memory
+    {"SafetyLimiter", {.traits = FollowsBlocks}},  // it looks ahead to the block's end
+    {"SurroundTester", {.traits = NeverRests | LeavesSoundAlone}},  // on the right side, for its first second
+    {"TuningReference", {.traits = PlaysNoNotes | NeverRests}},  // a switch holds its tone
 
     // voice
 
