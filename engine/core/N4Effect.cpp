@@ -71,11 +71,11 @@ void N4Effect::restartTail() {
     silentFrames_ = 0;
 }
 
-void N4Effect::listenToTail(const Block& block) {
-    const auto isAudible = [&](const float* samples) {
-        return std::any_of(samples, samples + block.frames, [](float sample) { return std::abs(sample) > 1e-6f; });
-    };
-    if (block.isInputSilent() && (isAudible(block.left) || isAudible(block.right))) restartTail();
+void N4Effect::listenToTail(const Block& block, int channelCount) {
+    if (!block.isInputSilent()) return;
+    const auto isAudible = [](float sample) { return std::abs(sample) > 1e-6f; };
+    for (int i = 0; i < channelCount; ++i)
+        if (std::any_of(block.channel(i), block.channel(i) + block.frames, isAudible)) return restartTail();
 }
 
 }  // namespace Zov::N4

@@ -65,11 +65,13 @@ protected:
     // While true the effect doesn't rest: it sounds by itself, or has work that must run in time.
     virtual bool isBusy() const { return false; }
 
+    int framesOf(float seconds) const { return static_cast<int>(seconds * sampleRate_); }
+
     // The frames that sound may travel inside before it is heard. The tail is 200 ms longer.
-    void setLongestPath(int frames) { tailLength_ = frames + static_cast<int>(0.2f * sampleRate_); }
+    void setLongestPath(int frames) { tailLength_ = frames + framesOf(0.2f); }
     void restartTail();  // ends a rest too
-    // At the end of render(), for effects that ring on: the tail starts anew while left or right is audible.
-    void listenToTail(const Block& block);
+    // At the end of render(), for effects that ring on: the tail starts anew while a channel is audible.
+    void listenToTail(const Block& block, int channelCount = 2);
 
     // From setParameter(), for a parameter whose text depends on the one that was set.
     void reportAgain(int index) { report(kxObserver::ParameterSet, index, getParameter(index)); }

@@ -20,8 +20,11 @@ const NoteValues longDelayNoteValues{kxParameterTypeString("16|8T|16D|8|4T|8D|4|
                                      longDelay};
 
 float syncedLength(const kxStreamInfo& stream, float quarterNotes, int longest) {
-    const auto quarterNote = static_cast<float>(std::min(stream.samplesPerQuarterNote(), 1e12));
-    float frames = std::clamp(quarterNote * quarterNotes, 2.0f, 1e9f);
-    while (static_cast<int>(frames) > longest) frames *= 0.5f;
-    return frames;
+    return fittedLength(static_cast<float>(std::min(stream.samplesPerQuarterNote(), 1e12)) * quarterNotes, longest);
+}
+
+float fittedLength(double frames, int longest) {
+    auto length = static_cast<float>(std::clamp(frames, 2.0, 1e9));
+    while (static_cast<int>(length) > longest) length *= 0.5f;
+    return length;
 }

@@ -21,3 +21,4 @@ extern const NoteValues longDelayNoteValues;  // quarter notes
 // Frames of so many quarter notes at the stream's tempo: at least 2, and halved until their whole part fits a line of
 // `longest` frames (2 or more), so that the echoes stay in time.
 float syncedLength(const kxStreamInfo& stream, float quarterNotes, int longest);
+float fittedLength(double frames, int longest);  // the same for a length that is in frames already
