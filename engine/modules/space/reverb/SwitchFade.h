@@ -1,8 +1,6 @@
 // How a running reverb block takes settings that would click: it fades out in about 20 ms, switches, and fades in.
 #pragma once
 
-#include <atomic>
-
 class SwitchFade {
 public:
     explicit SwitchFade(float floor) : floor_(floor) {}  // gain at the silent point
@@ -12,13 +10,11 @@ public:
         phase_ = Steady;
     }
 
-    // Any thread, after it has stored a setting.
-    void request() { requests_.fetch_add(1, std::memory_order_release); }
-    // Before a setting is read: nothing is left to do for requests made so far.
-    void markTaken() { taken_ = requests_.load(std::memory_order_acquire); }
+    void request() { requested_ = true; }
+    void markTaken() { requested_ = false; }
 
     bool isFading() const { return phase_ != Steady; }
-    bool isPending() const { return isFading() || requests_.load(std::memory_order_acquire) != taken_; }
+    bool isPending() const { return isFading() || requested_; }
     float nextGain() {
         level_ += (-0.2f - level_) * rate_;
         if (level_ < 0) level_ = 0;
@@ -50,8 +46,7 @@ private:
     }
 
     const float floor_;
-    std::atomic<unsigned> requests_{0};
-    unsigned taken_ = 0;
+    bool requested_ = false;
     Phase phase_ = Steady;
     float rate_ = 0, level_ = 0, offset_ = 0, scale_ = 0;
 };
