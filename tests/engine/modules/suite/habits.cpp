@@ -38,6 +38,11 @@ void drawPhrases(RunningModule& module) {
 const std::map<std::string, Habits> habits = {
     // space
     {"OstralDelay", {.traits = KeepsPast}},  // its echoes go on after a bypass
+    {"FinalDelay", {.traits = KeepsPast}},   // and so do these
+    {"DiffuserDelay", {.traits = KeepsPast}},
+    {"DiffusorDelayMKII", {.traits = KeepsPast}},
+    {"FilterTapDelay", {.traits = FollowsBlocks}},  // the LFO of the cutoffs
+    {"MultiTapSurround", {.unheard = {"CentreOutput"}}},  // only stored: no tap goes to the centre
 
     // motion
 
