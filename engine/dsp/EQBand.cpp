@@ -13,6 +13,13 @@ float usableGain(float dB) {
     return std::abs(dB) < 0.1f ? 0 : std::clamp(dB, -48.0f, 48.0f);
 }
 
+void scale(float* samples, int frames, float gain) {
+    int i = 0;
+    for (; i + 4 <= frames; i += 4)  // one vector
+        for (int lane = 0; lane < 4; ++lane) samples[i + lane] *= gain;
+    for (; i < frames; ++i) samples[i] *= gain;
+}
+
 }  // namespace
 
 void EQGlide::init(float sampleRate) {
@@ -172,8 +179,11 @@ void EQBand::endBlock() {
 
 void EQBand::startGlide() {
     if (!heading_.on && !wanted_.on) return settle();
-    // The straight way between two filters that lie far apart leads through loud ones.
-    const float frequency = std::clamp(wanted_.frequency, heading_.frequency / 4, heading_.frequency * 4);
+    // The straight way between two filters that lie far apart leads through loud ones. Octaves are counted on the scale
+    // on which half the sample rate is as far away as 0.
+    const double warped = std::tan(pi / 2 * heading_.frequency);
+    const auto shifted = [&](double factor) { return static_cast<float>(std::atan(warped * factor) * 2 / pi); };
+    const float frequency = std::clamp(wanted_.frequency, shifted(0.25), shifted(4));
     heading_ = wanted_;
     heading_.frequency = frequency;
     from_ = to_;
@@ -203,9 +213,8 @@ void EQGain::process(float* const* channels, int count, int frames, int offset) 
         }
         return;
     }
-    if (const float gain = to_; gain != 1)
-        for (int channel = 0; channel < count; ++channel)
-            for (int i = offset; i < offset + frames; ++i) channels[channel][i] *= gain;
+    if (to_ != 1)
+        for (int channel = 0; channel < count; ++channel) scale(channels[channel] + offset, frames, to_);
     if (to_ == wanted_) return;
     from_ = to_;
     to_ = wanted_;
