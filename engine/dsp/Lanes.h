@@ -2,6 +2,10 @@
 // the channels or branches beside each other fill the lanes.
 #pragma once
 
+#if defined(__SSE__)
+#include <xmmintrin.h>
+#endif
+
 using Lanes = float __attribute__((vector_size(16)));
 
 // Comparisons give masks for the choice: x > 1 ? x : one.
@@ -10,4 +14,24 @@ inline Lanes lanes(float value) {
 }
 inline Lanes magnitude(Lanes x) {
     return x < 0 ? -x : x;
+}
+
+// What isn't a number becomes `highest`.
+inline Lanes limited(Lanes x, float lowest, float highest) {
+#if defined(__SSE__)  // compilers make four instructions of each comparison with a constant
+    return _mm_max_ps(_mm_min_ps(x, lanes(highest)), lanes(lowest));
+#else
+    x = x < highest ? x : lanes(highest);
+    return x > lowest ? x : lanes(lowest);
+#endif
+}
+inline Lanes limited(Lanes x, float bound) {
+    return limited(x, -bound, bound);
+}
+
+// Without its fraction, as std::trunc.
+inline Lanes truncated(Lanes x) {
+    using Whole = int __attribute__((vector_size(16)));
+    const auto hasFraction = magnitude(x) < 8388608.0f;
+    return hasFraction ? __builtin_convertvector(__builtin_convertvector(hasFraction ? x : Lanes{}, Whole), Lanes) : x;
 }

@@ -11,7 +11,7 @@ float withinRange(float frequency) {
 
 }  // namespace
 
-void TunedFilterPair::setPosition(float frequency) {
+void FilterPairTuning::setPosition(float frequency) {
     position_ = withinRange(frequency);
     const double angle = position_ * 1.5707964f;
     b_ = (std::cos(angle) - std::sin(angle)) / (std::cos(angle) + std::sin(angle));
@@ -23,7 +23,7 @@ void TunedFilterPair::setPosition(float frequency) {
     k4_ = -(b_ * b_ + 0.6017) / second;
 }
 
-bool TunedFilterPair::travelTo(float frequency, float seconds) {
+bool FilterPairTuning::travelTo(float frequency, float seconds) {
     constexpr float octavesPerSecond = 30;  // faster than a hand turns a knob
     const float goal = withinRange(frequency);
     if (goal == position_) return false;

@@ -16,4 +16,4 @@ Number onePoleCoefficient(Number frequency) {
 struct BilinearOnePole {
     float feedback, lowPassGain, highPassGain;
 };
-BilinearOnePole bilinearOnePole(float frequency);  // 0..1: a fraction of half the sample rate
+BilinearOnePole bilinearOnePole(float frequency, float lowest = 0.0004f);  // fractions of half the sample rate
