@@ -51,11 +51,14 @@ void EnvelopeParams::setStage(float x, int setting) {
     version_ = version_ + 1;
 }
 
-float EnvelopeParams::stageTicks(float x) const {
+float envelopeSeconds(float x) {
     x = std::clamp(x, 0.f, 1.f);
     const float y = x - 0.5f;
-    const float seconds = x >= 0.5f ? 100 * std::exp((y * 12.42068f + 3) * y - 4.60517f) : 4 * x * x;
-    return seconds * controlRate_;
+    return x >= 0.5f ? 100 * std::exp((y * 12.42068f + 3) * y - 4.60517f) : 4 * x * x;
+}
+
+float EnvelopeParams::stageTicks(float x) const {
+    return envelopeSeconds(x) * controlRate_;
 }
 
 float EnvelopeState::start(const EnvelopeParams& params, float velocity, float key) {

@@ -7,6 +7,9 @@
 
 namespace Zov::N4 {
 
+// The scale of all stage times: 0..1 gives 0..100 s, with one second in the middle. Beyond its ends it stays there.
+float envelopeSeconds(float x);
+
 // Settings may change on any thread while voices run.
 class EnvelopeParams {
 public:
