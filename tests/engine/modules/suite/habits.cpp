@@ -33,6 +33,11 @@ void drawPhrases(RunningModule& module) {
     }
 }
 
+// Random zones and delays would leave Sampler and SuperAnalog silent in nearly every round, and the fade of a voice
+// that is stopped may be set to seconds.
+const std::vector<std::pair<std::string, float>> promptNotes = {
+    {"MidiMute", 0}, {"KeyLow", 0}, {"KeyHigh", 1}, {"VelLow", 0}, {"VelHigh", 1}, {"Delay", 0}, {"Overlap", 0}};
+
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
 // clang-format off
 const std::map<std::string, Habits> habits = {
@@ -70,6 +75,16 @@ const std::map<std::string, Habits> habits = {
                    .setUp = loadLoop}},
 
     // instruments: synthesizers
+    {"AnaloguePoly", {.unheard = {"Velo2Hpf"}}},  // only stored
+    {"SuperAnalog", {.traits = FollowsBlocks,  // wheel and pressure are smoothed once a block
+                     .unheard = {"Unison*", "FilterMode", "Redamper",  // only stored
+                                 "MaxPoly", "Priority",                // need more voices than the suite plays
+                                 "Mod3*", "Mod4*", "ModAmount*"},      // need rows that chance seldom makes
+                     .fixed = promptNotes}},
+    {"Sampler", {.traits = FollowsBlocks,  // as SuperAnalog, with which the whole matrix is tried
+                 .unheard = {"Unison*", "FilterMode", "Redamper", "MaxPoly", "Priority", "Mod*",
+                             "Detune", "Shape", "Sub"},  // it has no oscillators
+                 .fixed = promptNotes, .setUp = loadLoop}},
 
     // instruments: drums and others
 
