@@ -14,8 +14,7 @@ void approach(float& value, float goal, float share) {
 
 // A core that is off keeps its 0.
 Lanes scaled(Lanes frequencies, float factor) {
-    const Lanes moved = frequencies * factor;
-    return moved < highestFrequency ? moved : lanes(highestFrequency);
+    return limited(frequencies * factor, 0, highestFrequency);
 }
 
 }  // namespace
@@ -37,11 +36,15 @@ void AnaloguePolyVoice::start(const MidiEvent& event, std::optional<int> glideFr
     osc1_ = AnalogueOsc1(s.oscillators[0].quad);
     osc2_ = AnalogueOsc2(s.oscillators[1].quad);
     if (note_.doubles) doubling_.start(s.doublingSpeed);
-    path_ = {.noise = Noise(seed)};
-    path_.mixer.lowsShare = 3000 / s.sampleRate;
-    path_.amplifier.lowsShare = 4398.23f / s.sampleRate;  // 700 Hz
-    path_.amplifier.offsetShare = 100 / s.sampleRate;
-    path_.amplifier.shape = s.ampShape;
+    sources_ = {.noise = Noise(seed)};
+    mixer_ = Mixer();
+    filter_ = {};
+    amplifier_ = {};
+    last_ = {};
+    mixer_.lowsShare = 3000 / s.sampleRate;
+    amplifier_.lowsShare = 4398.23f / s.sampleRate;  // 700 Hz
+    amplifier_.offsetShare = 100 / s.sampleRate;
+    amplifier_.shape = s.ampShape;
 
     aimAt(event, -5);
     note_.pitch = pitchOf(glideFrom.value_or(note), event);
@@ -99,8 +102,8 @@ void AnaloguePolyVoice::follow(float share) {
         approach(f.shapes[i], s.oscillators[i].shape, share);
         approach(f.envelopeToShape[i], s.oscillators[i].envelopeToShape, share);
     }
-    approach(path_.mixer.drive, s.drive, share);
-    approach(path_.mixer.bias, s.driveBias, share);
+    approach(mixer_.drive, s.drive, share);
+    approach(mixer_.bias, s.driveBias, share);
     approach(f.cutoff, s.cutoff, share);
     approach(f.filterAmount, s.filterAmount, share);
     approach(f.keytrack, s.keytrack, share);
@@ -142,9 +145,9 @@ void AnaloguePolyVoice::tuneOscillators(const Sums& sums) {
     for (int i = 0; i < 2; ++i)
         for (int core = 0; core < cores[i]; ++core) {
             const float frequency = std::exp(pitches[i] + (cores[i] > 1 ? spreads[i] * quadOffsets[i][core] : 0));
-            path_.frequencies[i][core] = frequency > 1e-8f ? std::min(frequency, highestFrequency) : 1e-8f;
+            sources_.frequencies[i][core] = frequency > 1e-8f ? std::min(frequency, highestFrequency) : 1e-8f;
         }
-    osc2_.noiseRate = s.osc2IsLow ? 4 * path_.frequencies[1][0] : std::min(20000 / s.sampleRate, 1.0f);
+    osc2_.noiseRate = s.osc2IsLow ? 4 * sources_.frequencies[1][0] : std::min(20000 / s.sampleRate, 1.0f);
 }
 
 void AnaloguePolyVoice::shapeAndMix(const Sums& sums, float share) {
@@ -154,25 +157,24 @@ void AnaloguePolyVoice::shapeAndMix(const Sums& sums, float share) {
     note_.shape1 = std::clamp(shapeOf(0), -1.0f, 1.99f);
     osc1_.shape = Shape(note_.shape1);
     osc2_.shape = Shape(shapeOf(1));
-    if (note_.isNew) osc2_.cores() > 1 ? osc2_.randomizePhases(path_.noise) : osc2_.startPhase(settings_.osc2Phase);
+    if (note_.isNew) osc2_.cores() > 1 ? osc2_.randomizePhases(sources_.noise) : osc2_.startPhase(settings_.osc2Phase);
 
     for (int i = 0; i < 3; ++i) {
         const float base = settings_.levels[i], push = std::max(sums[To::Mix1 + i], -1.0f);
         const float level = std::min((push > 0 ? base + push * push : base * (push + 1) * (push + 1)) + 1e-8f, 2.0f);
-        path_.mixer.levels[i].aim(level, 0.2f * share, note_.isNew ? INFINITY : 1e-4f);
+        mixer_.levels[i].aim(level, 0.2f * share, note_.isNew ? INFINITY : 1e-4f);
     }
 }
 
 void AnaloguePolyVoice::aimAmplifier(const Sums& sums, float share) {
-    Amplifier& amplifier = path_.amplifier;
     const float gain = std::max(sums[To::Level], 0.0f) * followed_.level * note_.envelopes[1].level() * note_.decayed;
     if (gain < 1e-6f)
-        amplifier.gain = {};
+        amplifier_.gain = {};
     else
-        amplifier.gain.aim(gain, share, 1e-8f / share);
-    approach(amplifier.shape, settings_.ampShape, 0.3f * share);
-    amplifier.curve = 4.1666665f * std::min(1 - amplifier.shape, 0.5f);
-    path_.pan.aim(std::clamp(note_.pan + sums[To::Pan], 0.0f, 1.0f), share, note_.isNew ? INFINITY : 1e-8f / share);
+        amplifier_.gain.aim(gain, share, 1e-8f / share);
+    approach(amplifier_.shape, settings_.ampShape, 0.3f * share);
+    amplifier_.curve = 4.1666665f * std::min(1 - amplifier_.shape, 0.5f);
+    pan_.aim(std::clamp(note_.pan + sums[To::Pan], 0.0f, 1.0f), share, note_.isNew ? INFINITY : 1e-8f / share);
 }
 
 void AnaloguePolyVoice::tick() {
@@ -190,59 +192,80 @@ void AnaloguePolyVoice::tick() {
     shapeAndMix(sums, share);
     const float cutoff = f.cutoff + f.keytrack * note_.pitch + f.filterAmount * note_.envelopes[0].level() +
                          sums[To::Cutoff] + s.velocityToCutoff * note_.velocityToCutoff + note_.brightness;
-    path_.filter.aim(std::exp(cutoff), f.poles, s.damping, s.resonatorDrive, s.cascadeFactor, share, note_.isNew);
+    filter_.aim(std::exp(cutoff), f.poles, s.damping, s.resonatorDrive, s.cascadeFactor, share, note_.isNew);
     aimAmplifier(sums, share);
     note_.isNew = false;
     note_.countdown = s.tickFrames;
 }
 
 template <bool atAudioRate>
-void AnaloguePolyVoice::run(float* left, float* right, int frames) {
-    Path p = path_;
+void AnaloguePolyVoice::oscillate(Piece& piece) {
     const Settings& s = settings_;
-    const float width = followed_.width;
-    for (int i = 0; i < frames; ++i) {
-        Lanes frequencies1 = p.frequencies[0], frequencies2 = p.frequencies[1];
-        float cutoffFactor = 1;
+    for (int i = 0; i < piece.frames; ++i) {
+        Lanes frequencies1 = sources_.frequencies[0], frequencies2 = sources_.frequencies[1];
+        piece.cutoffFactors[i] = 1;
         if constexpr (atAudioRate) {
-            const float source = s.modSource == Settings::Oscillator1 ? p.outputs[0] : p.outputs[1];
-            const float push = (source + p.earlierOutput) * 0.125f * followed_.modDepth;
+            const float source = sources_.outputs[s.modSource - Settings::Oscillator1];
+            const float push = (source + std::exchange(sources_.earlierOutput, source)) * 0.125f * followed_.modDepth;
             const float factor = std::exp(std::clamp(push, -20.0f, 20.0f));
-            p.earlierOutput = source;
             const int to = s.modDestination;
             if (to == To::Pitch || to == To::Pitch1) frequencies1 = scaled(frequencies1, factor);
             if (to == To::Pitch || to == To::Pitch2) frequencies2 = scaled(frequencies2, factor);
             if (to == To::Shape1) osc1_.shape = Shape(note_.shape1 + push);
-            if (to == To::Cutoff) cutoffFactor = factor;
+            if (to == To::Cutoff) piece.cutoffFactors[i] = factor;
         }
-        const float noise = p.noise.unit() - 0.5f;
-        p.outputs[0] = osc1_.render(frequencies1);
-        p.outputs[1] = osc2_.render(frequencies2, noise, s.syncs ? osc1_.syncTimes() : nullptr);
-        const float sound =
-            p.amplifier.process(p.filter.process(p.mixer.process(p.outputs[0], p.outputs[1]), noise, cutoffFactor));
-
-        const float pan = p.pan.next();
-        const float own = pan * sound, other = (1 - pan) * (note_.doubles ? doubling_.process(sound) : sound);
-        const float middle = 0.5f * (own + other), side = 0.5f * (own - other) * width;
-        left[i] += p.last.left = middle + side;
-        right[i] += p.last.right = middle - side;
+        const float noise = piece.noise[i] = sources_.noise.unit() - 0.5f;
+        piece.sound[i] = sources_.outputs[0] = osc1_.render(frequencies1);
+        piece.second[i] = sources_.outputs[1] =
+            osc2_.render(frequencies2, noise, s.syncs ? osc1_.syncTimes() : nullptr);
     }
-    path_ = p;
+}
+
+// Stage after stage, each on a copy that stays in registers: in one loop the processor would wait for all of them in
+// every frame.
+void AnaloguePolyVoice::colour(Piece& piece) {
+    const auto pass = [&piece](auto& stage, auto step) {
+        auto copy = stage;
+        for (int i = 0; i < piece.frames; ++i) piece.sound[i] = step(copy, i);
+        stage = copy;
+    };
+    pass(mixer_, [&](Mixer& mixer, int i) { return mixer.process(piece.sound[i], piece.second[i]); });
+    pass(filter_,
+         [&](Filter& filter, int i) { return filter.process(piece.sound[i], piece.noise[i], piece.cutoffFactors[i]); });
+    pass(amplifier_, [&](Amplifier& amplifier, int i) { return amplifier.process(piece.sound[i]); });
+}
+
+void AnaloguePolyVoice::spread(const Piece& piece, float* left, float* right) {
+    const float width = followed_.width;
+    Ramp pan = pan_;
+    LastFrame last;
+    for (int i = 0; i < piece.frames; ++i) {
+        const float sound = piece.sound[i], share = pan.next();
+        const float own = share * sound, other = (1 - share) * (note_.doubles ? doubling_.process(sound) : sound);
+        const float middle = 0.5f * (own + other), side = 0.5f * (own - other) * width;
+        left[i] += last.left = middle + side;
+        right[i] += last.right = middle - side;
+    }
+    pan_ = pan;
+    last_ = last;
 }
 
 bool AnaloguePolyVoice::render(float* left, float* right, int frames) {
-    if (state == Stopped) return path_.last.fadeOut(left, right, frames, settings_.sampleRate);
+    if (state == Stopped) return last_.fadeOut(left, right, frames, settings_.sampleRate);
     const bool atAudioRate = settings_.modSource >= Settings::Oscillator1 && std::abs(settings_.modDepth) > 0.005f;
     for (int done = 0; done < frames;) {
         if (note_.countdown == 0) tick();
-        const int count = std::min(note_.countdown, frames - done);
-        atAudioRate ? run<true>(left + done, right + done, count) : run<false>(left + done, right + done, count);
-        note_.countdown -= count;
-        done += count;
+        Piece piece;
+        piece.frames = std::min({note_.countdown, frames - done, Piece::longest});
+        atAudioRate ? oscillate<true>(piece) : oscillate<false>(piece);
+        colour(piece);
+        spread(piece, left + done, right + done);
+        note_.countdown -= piece.frames;
+        done += piece.frames;
     }
     const float level = note_.envelopes[1].level();
     score = static_cast<float>(state) + priority + level;
-    return std::abs(path_.amplifier.offset) + level >= 1e-6f;
+    return std::abs(amplifier_.offset) + level >= 1e-6f;
 }
 
 }  // namespace Zov::N4::Analogue

@@ -26,7 +26,7 @@ public:
     void locate(const kxStreamInfo& stream);  // the song has jumped
 
     bool render(float* left, float* right, int frames);  // false when it has ended
-    float amplitude() const { return path_.amplifier.gain.value; }
+    float amplitude() const { return amplifier_.gain.value; }
 
 private:
     using Sums = std::array<float, To::Count>;
@@ -49,16 +49,15 @@ private:
         Lfo lfos[2];
         float shape1 = 0;  // before modulation at the audio rate
     };
-    // What changes from frame to frame, beside oscillators and doubling.
-    struct Path {
+    struct Sources {
         Noise noise;
         Lanes frequencies[2] = {};
         float outputs[2] = {}, earlierOutput = 0;  // of the oscillators; of the one that modulates
-        Mixer mixer{};
-        Filter filter{};
-        Amplifier amplifier{};
-        Ramp pan{};
-        LastFrame last{};
+    };
+    struct Piece {  // frames of one tick on their way through the voice
+        static constexpr int longest = 64;
+        int frames;
+        float sound[longest], second[longest], noise[longest], cutoffFactors[longest];
     };
 
     void aimAt(const MidiEvent& event, float velocityOffset);
@@ -72,15 +71,22 @@ private:
     void shapeAndMix(const Sums& sums, float share);
     void aimAmplifier(const Sums& sums, float share);
     template <bool atAudioRate>
-    void run(float* left, float* right, int frames);
+    void oscillate(Piece& piece);
+    void colour(Piece& piece);
+    void spread(const Piece& piece, float* left, float* right);
 
     const Settings& settings_;
     Followed followed_{};
     Note note_;
-    Path path_;
+    Sources sources_;
     AnalogueOsc1 osc1_;
     AnalogueOsc2 osc2_;
+    Mixer mixer_;
+    Filter filter_;
+    Amplifier amplifier_;
     DoublingDelay doubling_;
+    Ramp pan_;
+    LastFrame last_;
 };
 
 }  // namespace Zov::N4::Analogue
