@@ -47,6 +47,33 @@ double toneDb(std::span<const float> signal, double hz, double sampleRate) {
     return decibels(std::norm(sum * 4.0 / std::max<double>(signal.size(), 1)));
 }
 
+// The first lag at which the signal differs much less from itself than at those before, made finer at its multiples.
+double fundamentalOf(std::span<const float> signal, double sampleRate) {
+    const auto difference = [&](size_t lag) {
+        double sum = 0;
+        for (size_t i = 0; i < signal.size() / 2; ++i) sum += std::pow(signal[i] - signal[i + lag], 2);
+        return sum;
+    };
+    const size_t longest = signal.size() / 2;
+    const auto bottomNear = [&](size_t lag) {
+        while (lag + 1 < longest && difference(lag + 1) < difference(lag)) ++lag;
+        while (lag > 1 && difference(lag - 1) < difference(lag)) --lag;
+        const double before = difference(lag - 1), at = difference(lag), after = difference(lag + 1);
+        return lag + (before - after) / (2 * (before - 2 * at + after));
+    };
+    double total = 0;
+    for (size_t lag = 1; lag < longest; ++lag) {
+        const double here = difference(lag);
+        total += here;
+        if (here * lag >= 0.1 * total) continue;
+        double period = bottomNear(lag);
+        for (int count = 2; count * period < 0.9 * longest; count *= 2)
+            period = bottomNear(std::lround(count * period)) / count;
+        return sampleRate / period;
+    }
+    return 0;
+}
+
 std::vector<Band> bands(std::span<const float> signal, double sampleRate) {
     // Whole frames only, spread evenly: a tone that is cut off would sound in every band.
     constexpr size_t size = 8192;

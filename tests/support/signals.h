@@ -13,6 +13,9 @@ double levelDb(std::span<const float> signal);
 // sines at least four periods per length away.
 double toneDb(std::span<const float> signal, double hz, double sampleRate);
 
+// The frequency at which a signal repeats itself; 0 when it doesn't. Needs more than two periods.
+double fundamentalOf(std::span<const float> signal, double sampleRate);
+
 // Mean power in dB of each third of an octave, from 50 Hz up to half the sample rate.
 struct Band {
     double hz, db;
