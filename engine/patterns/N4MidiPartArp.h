@@ -13,6 +13,15 @@ public:
     bool prepare(kxStreamInfo* stream) override;  // what waits in the queue is dropped
 
 protected:
+    static constexpr int atOnce = 0x80;  // as the velocity of a note-off: without a release
+
+    // A key going down or up. Hits come from other sequencers and are none.
+    static bool isKey(const MidiEvent& event) {
+        return event.status != MidiEvent::Hit && (startsNote(event) || endsNote(event));
+    }
+    // A key on the second channel changes the pattern without a look at the song.
+    static bool keepsPosition(const MidiEvent& key) { return key.status == 0x91 || key.channel == 1; }
+
     void post(const QueuedEvent& entry);
     // Renders the children in pieces between the queue's events. Answers the time of the newest note start.
     int renderBlock(float* const* in, float* const* out, int frames, int& flags, int offset);

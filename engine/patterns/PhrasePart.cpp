@@ -13,11 +13,6 @@ namespace {
 
 constexpr double nothingStruck = -std::numeric_limits<double>::infinity();
 constexpr int portamentoControl = 84;
-constexpr int atOnce = 0x80;  // as the velocity of a note-off: without a release
-
-bool isKey(const MidiEvent& event) {
-    return event.status != MidiEvent::Hit && (startsNote(event) || endsNote(event));
-}
 
 MidiEvent hit(int number, int velocity, float pan, float cutoff, float decay) {
     MidiEvent event = midiMessage(MidiEvent::Hit, number, velocity);

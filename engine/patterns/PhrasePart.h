@@ -114,7 +114,6 @@ protected:
     void passOn(MidiEvent& event);   // a key for the children: they will get its release too
     void dropKey(MidiEvent& event);  // a release that doesn't stop anything
     void stopUnlessHeld();           // by a key, Latch or isHeldWithoutKeys()
-    static bool keepsPosition(const MidiEvent& key) { return key.status == 0x91 || key.channel == 1; }
 
     // Running.
 

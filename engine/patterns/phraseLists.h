@@ -11,6 +11,9 @@ namespace Zov::N4 {
 inline const kxParameterTypeString phraseSpeedType{"1/1 Note|1/2 Note|1/4 Note|1/8 Note|1/16 Note"};
 inline constexpr double phraseSpeeds[] = {4, 2, 1, 0.5, 0.25};  // units to a quarter note
 
+inline const kxParameterTypeString stepSpeedType{"Half|Normal|Double"};
+inline constexpr double stepSpeeds[] = {0.5, 1, 2};
+
 // In the order of Sync and GrooveMode.
 inline const kxParameterTypeString syncType{"Bar|Beat|1/16|Off"};
 inline const kxParameterTypeString grooveModeType{"Master|1/32 Sw|1/16 Sw|1/8 Sw|1/4 Sw|Laid Back|Ahead|Random"};
