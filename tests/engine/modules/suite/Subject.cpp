@@ -70,6 +70,8 @@ Subject::Subject(const std::string& type, float sampleRate, int channels)
                              "patt", "metr", "met2", "omtr", "rmtl", "rmtr", "KNEE", "LAH5", "chgd", "crps",
                              "beat", "keyr", "prer", "play", "strt", "tran", "dfvl", "acnt", "adds", "chrd"})
         dataKeys.push_back(fourCharCode(code));
+    for (const char* code : {"stop", "untr", "reco", "scal", "imai", "edit", "ele1", "ele2", "menu", "slA2", "slB2"})
+        dataKeys.push_back(fourCharCode(code));  // of sequencers
     if (habits.setUp) habits.setUp(*this);
     setFixed();
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 
+#include "engine/modules/midi/stepLanes/StepPattern.h"
 #include "framework/keyedData.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
@@ -37,6 +38,16 @@ void drawPhrases(RunningModule& module) {
 // that is stopped may be set to seconds.
 const std::vector<std::pair<std::string, float>> promptNotes = {
     {"MidiMute", 0}, {"KeyLow", 0}, {"KeyHigh", 1}, {"VelLow", 0}, {"VelHigh", 1}, {"Delay", 0}, {"Overlap", 0}};
+
+// Notes on every step of all eight lanes.
+void drawLanes(RunningModule& module) {
+    Zov::N4::stepLanes::StepPattern pattern;
+    for (int lane = 0; lane < 8; ++lane) {
+        pattern.lanes[lane] = {.active = 1, .rate = lane % 6, .pingPong = lane % 2, .loopEnd = 3 + lane};
+        for (int step = 0; step < 16; ++step) pattern.lanes[lane].steps[step] = {.on = 1, .offset = lane + step};
+    }
+    for (int slot = 0; slot < 12; slot += 2) tell(*module, 26 + slot, pattern);
+}
 
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
 // clang-format off
@@ -91,6 +102,11 @@ const std::map<std::string, Habits> habits = {
     // midi: step sequencers
     // What is only stored, or only read by an editor's command.
     {"MonoPianoRoll", {.unheard = {"HumanizeTime", "FillMode*", "ViewKey", "EditTool", "Rand*"}, .setUp = drawPhrases}},
+    {"KillerMasterGroove", {.unheard = {"AccentDepth"}}},  // only stored
+    // Latched, it plays on through controller 123. Two are only stored; its master groove is no part of a patch.
+    {"MonoStepSequencer", {.unheard = {"Pitch", "ViewPattern", "MasterGrooveDepth"}, .fixed = {{"Latch", 0}},
+                           .setUp = drawLanes}},
+    {"SimpleDrumSequencer", {.fixed = {{"Stop", 1}}}},  // ends what Play began, and the notes of its pads
 
     // midi: phrases
 
