@@ -2,6 +2,8 @@
 // the channels or branches beside each other fill the lanes.
 #pragma once
 
+#include <cstring>
+
 #if defined(__SSE__)
 #include <xmmintrin.h>
 #endif
@@ -34,4 +36,18 @@ inline Lanes truncated(Lanes x) {
     using Whole = int __attribute__((vector_size(16)));
     const auto hasFraction = magnitude(x) < 8388608.0f;
     return hasFraction ? __builtin_convertvector(__builtin_convertvector(hasFraction ? x : Lanes{}, Whole), Lanes) : x;
+}
+
+inline float sumOfLanes(Lanes x) {
+    return (x[0] + x[2]) + (x[1] + x[3]);
+}
+
+// Four floats in a row, wherever they lie.
+inline Lanes loadLanes(const float* first) {
+    Lanes x;
+    std::memcpy(&x, first, sizeof x);
+    return x;
+}
+inline void storeLanes(float* first, Lanes x) {
+    std::memcpy(first, &x, sizeof x);
 }
