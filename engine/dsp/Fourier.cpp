@@ -26,7 +26,7 @@ void Fourier::transform(std::span<Complex> values, float sign) {
     // The first two stages need no products. They are done while the values are put in order.
     const Lanes alternate{1, -1, 1, -1};
     for (std::size_t i = 0; i < count; ++i) {
-        const Complex a = values[i], b = values[i + 2 * count], c = values[i + count], d = values[i + 3 * count];
+        const Complex &a = values[i], &b = values[i + 2 * count], &c = values[i + count], &d = values[i + 3 * count];
         const Lanes ab =
             Lanes{a.real(), a.real(), a.imag(), a.imag()} + Lanes{b.real(), b.real(), b.imag(), b.imag()} * alternate;
         const Lanes cd =
