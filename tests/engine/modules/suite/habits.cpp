@@ -5,6 +5,7 @@
 
 #include "engine/modules/midi/stepLanes/StepPattern.h"
 #include "framework/keyedData.h"
+#include "presets/content/content.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
 #include "tests/engine/modules/rig/RunningModule.h"
@@ -49,6 +50,11 @@ void drawLanes(RunningModule& module) {
     for (int slot = 0; slot < 12; slot += 2) tell(*module, 26 + slot, pattern);
 }
 
+void installCabinet(RunningModule& module) {
+    [[maybe_unused]] static const bool made = (makeCabinet(Zov::N4::content::sharedFolder("Content")), true);
+    module.load(module.save());  // the file is read when the module is made
+}
+
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
 // clang-format off
 const std::map<std::string, Habits> habits = {
@@ -61,6 +67,10 @@ const std::map<std::string, Habits> habits = {
     {"MultiTapSurround", {.unheard = {"CentreOutput"}}},  // only stored: no tap goes to the centre
 
     // motion
+    {"ConvolutionLeslie", {.setUp = installCabinet}},
+    {"GrainCloud", {.unheard = {"RateSync", "DelaySync"}}},  // only stored
+    {"HalfTime", {.unheard = {"FadeInTime", "FadeOutTime"}}},  // only when it is switched while sound runs
+    {"Stutter", {.unheard = {"Decay", "FreezeVol"}}},          // only when it freezes after it has heard something
 
     // tone
 
