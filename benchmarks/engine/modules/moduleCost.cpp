@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <map>
 #include <numeric>
 #include <random>
@@ -25,6 +26,19 @@ std::map<std::string, Playing>& playings() {
     static std::map<std::string, Playing> all;
     return all;
 }
+
+// While it lives, modules find the shared content of this build, whatever the user has installed.
+class BuiltContent {
+public:
+    BuiltContent() {
+        if (const char* const root = std::getenv("ZELK_ROOT")) before_ = root;
+        setenv("ZELK_ROOT", ZELK_BUILT_ROOT, 1);
+    }
+    ~BuiltContent() { setenv("ZELK_ROOT", before_.c_str(), 1); }
+
+private:
+    std::string before_;
+};
 
 // An engine with one part, or with none.
 class Stage {
@@ -115,6 +129,7 @@ ModuleCost moduleCost(const std::string& type, const Playing& playing) {
     const int block = found->folder == "midi" ? 64 : stretch;
     const bool effect = found->kind >= MidiEffectModule;
 
+    const BuiltContent content;
     const auto children = parseXml("<Parts>" + playing.children + "</Parts>").value().children.size();
     Stage stage("<N4Part Type='" + type + "' Children='" + std::to_string(children) + "'/>" + playing.children, block,
                 effect);
