@@ -4,4 +4,7 @@
 
 #include <filesystem>
 
-void makeCabinet(const std::filesystem::path& folder);  // for ConvolutionLeslie
+void makeCabinet(const std::filesystem::path& folder);     // for ConvolutionLeslie
+void makeTonewheels(const std::filesystem::path& folder);  // for TonewheelOrgan
+void makeDrumWaves(const std::filesystem::path& folder);   // these two for DrumSynth
+void makeDrumSounds(const std::filesystem::path& folder, const std::filesystem::path& table);
