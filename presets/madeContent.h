@@ -1,4 +1,4 @@
-// For tests and benchmarks that play from the shared content as the build has made it.
+// For tests that play from the shared content as the build has made it.
 #pragma once
 
 #include <string>

@@ -6,6 +6,7 @@
 #include "engine/modules/midi/stepLanes/StepPattern.h"
 #include "framework/keyedData.h"
 #include "presets/content/content.h"
+#include "presets/madeContent.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
 #include "tests/engine/modules/rig/RunningModule.h"
@@ -53,6 +54,15 @@ void drawLanes(RunningModule& module) {
 void installCabinet(RunningModule& module) {
     [[maybe_unused]] static const bool made = (makeCabinet(Zov::N4::content::sharedFolder("Content")), true);
     module.load(module.save());  // the file is read when the module is made
+}
+
+void loadDrums(RunningModule& module) {
+    linkContent("drums", madeContent("drums"));
+    module.poll();
+}
+
+void loadWheels(RunningModule& module) {
+    module.setText("Content", madeContent("tonewheels/organ.bin"));
 }
 
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
@@ -108,6 +118,15 @@ const std::map<std::string, Habits> habits = {
                  .fixed = promptNotes, .setUp = loadLoop}},
 
     // instruments: drums and others
+    {"DrumSynth", {.unheard = {"KClickNoiz*", "*Reserved*", "*Unused",  // only stored
+                               "MKt2[!O]*", "MGn2[!O]*", "MSm[23][!O]*"},  // twins of those that are tried; their switches are
+                   .fixed = {{"Instrument", 0}, {"Model", 0}},  // another sound would replace the values that are tried
+                   .setUp = loadDrums}},
+    {"Scratcher", {.setUp = loadLoop}},
+    {"AudioInputSynth", {.fixed = {{"Input", 1}, {"Thru", 0}}}},  // noise to play with, and none that passes without keys
+    {"TonewheelOrgan", {.fixed = {{"Leakage", 0}},  // it sounds without keys
+                        .setUp = loadWheels}},
+    {"PhysicalModel", {.setUp = loadLoop}},
 
     // midi: step sequencers
     // What is only stored, or only read by an editor's command.
