@@ -55,10 +55,13 @@ function(zelk_library name)
     set_property(GLOBAL APPEND PROPERTY ZELK_ROOMS ${name})
 endfunction()
 
-# zelk_tests(NAME [QT] [SOURCES extra...] [DEPENDS targets...])
-# One test program from every source file of the calling folder. Its tests run from the repository's root.
-function(zelk_tests name)
+# zelk_tests([QT] [SOURCES extra...] [DEPENDS targets...])
+# One test program from every source file of the calling folder, named after it: tests/engine/dsp makes
+# engine_dsp_tests. Its tests run from the repository's root.
+function(zelk_tests)
     cmake_parse_arguments(ARG "QT" "" "SOURCES;DEPENDS" ${ARGN})
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
+    string(REPLACE / _ name ${folder}_tests)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
     add_executable(${name} ${sources} ${ARG_SOURCES})
     target_link_libraries(${name} PRIVATE ${ARG_DEPENDS} test_support)
@@ -69,7 +72,6 @@ function(zelk_tests name)
     if(SANITIZE STREQUAL thread)
         set(chosen "*Threads*")
     endif()
-    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
     gtest_discover_tests(${name} TEST_PREFIX ${folder}/ TEST_FILTER ${chosen} NO_PRETTY_VALUES
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_TIMEOUT 60)
 endfunction()
