@@ -79,7 +79,7 @@ public:
 
 private:
     struct Assignment : N4Assignment {
-        int source = 0;
+        int sourceNumber = 0;
         std::string name, destination;  // as written: "part/key", or a key of the patch itself
         PartRecord* record = nullptr;   // null: the patch itself
         int parameter = -1;             // -1: there is no such destination

@@ -159,7 +159,7 @@ void N4Patch::setChildParameter(IDSPInterface* child, int index, float value) {
 void N4Patch::applyAssignments(int source, float value) {
     const TreeReader tree(tree_);
     for (const auto& assignment : tree->assignments) {
-        if (assignment->source != source || !assignment->active || assignment->parameter == -1) continue;
+        if (assignment->sourceNumber != source || !assignment->active || assignment->parameter == -1) continue;
         assignment->sourceValue = value;
         setValue(assignment->record, assignment->parameter, assignment->target(value));
     }
@@ -168,7 +168,7 @@ void N4Patch::applyAssignments(int source, float value) {
 void N4Patch::driveAssignments(int source, bool driven) {
     const TreeReader tree(tree_);
     for (const auto& assignment : tree->assignments) {
-        if (assignment->source != source || assignment->parameter == -1 || assignment->driven == driven) continue;
+        if (assignment->sourceNumber != source || assignment->parameter == -1 || assignment->driven == driven) continue;
         PartRecord* const record = assignment->record;
         if (driven) {
             assignment->setValue = record && record->module ? record->module->getParameter(assignment->parameter)

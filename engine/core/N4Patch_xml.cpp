@@ -101,7 +101,7 @@ void N4Patch::readAssignment(Tree& tree, const XmlElement& element, std::string*
         return value && std::isfinite(*value) ? static_cast<float>(*value) : static_cast<float>(otherwise);
     };
     auto assignment = std::make_shared<Assignment>();
-    assignment->source = integerAttribute(element, "Source");
+    assignment->sourceNumber = integerAttribute(element, "Source");
     assignment->destination = element.attribute("Dest").value_or("");
     assignment->name = element.attribute("Name").value_or("");
     assignment->mode = integerAttribute(element, "Mode");
@@ -152,7 +152,7 @@ XmlElement N4Patch::write() const {
     }
     for (const auto& assignment : tree->assignments) {
         XmlElement& element = patch.addChild("N4Assign");
-        element.setAttribute("Source", std::to_string(assignment->source));
+        element.setAttribute("Source", std::to_string(assignment->sourceNumber));
         element.setAttribute("Dest", assignment->destination);
         element.setAttribute("Name", assignment->name);
         element.setAttribute("Mode", std::to_string(assignment->mode));
