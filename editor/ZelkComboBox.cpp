@@ -50,7 +50,7 @@ QPalette listPalette() {
 }
 
 QPalette itemPalette() {
-    QPalette palette(QColor(Qt::black));
+    QPalette palette{QColor(Qt::black)};
     palette.setColor(QPalette::Active, QPalette::Text, lightBlue);
     palette.setColor(QPalette::Active, QPalette::Highlight, lightBlue);
     palette.setColor(QPalette::Active, QPalette::HighlightedText, Qt::black);

@@ -54,13 +54,19 @@ float kxParameterType::realValue(float x) const {
     return static_cast<float>(stepOf(x));
 }
 std::string kxParameterType::getValueText(float x) const {
-    return formatNumber(format_, stepOf(x));
+    std::string text = formatNumber(format_, stepOf(x));
+    if (stepOf(x) == 0 && text.starts_with('+')) text.erase(0, 1);
+    return text;
 }
 std::string kxParameterType::getUnitText(float) const {
     return unit_;
 }
 float kxParameterType::valueFromText(const std::string&, float current) const {
     return current;
+}
+
+float kxParameterType::valueFromEntry(const std::string& text, float current) const {
+    return withoutBlanks(text) == withoutBlanks(getValueText(current)) ? current : valueFromText(text, current);
 }
 
 float kxParameterType::valueFromNote(int note) const {

@@ -19,6 +19,9 @@ public:
     virtual std::string getUnitText(float x) const;
     virtual float valueFromText(const std::string& text, float current) const;  // current when it can't be read
     virtual float valueFromNote(int note) const;                                // MIDI note 0..127
+    // For what a user confirms in a field: the text that it showed changes nothing, though it lacks digits and the
+    // unit's prefix.
+    float valueFromEntry(const std::string& text, float current) const;
     virtual float hostScale() const { return 1; }
     int listStamp() const { return listStamp_; }  // changes when the list of value names does
 
@@ -32,7 +35,7 @@ protected:
     int listStamp_ = 0;
 };
 
-// Whole numbers first..first + steps.
+// Whole numbers first..first + steps. Zero has no sign.
 class kxParameterTypeInt : public kxParameterType {
 public:
     kxParameterTypeInt(int first, int steps, const char* format = "%d", const char* unit = "")

@@ -4,7 +4,8 @@
 #include "framework/interfaces.h"
 #include "framework/realtime.h"
 
-// Positions and lengths are in quarter notes. Rates and tempos that aren't above 0 are ignored.
+// Positions and lengths are in quarter notes. What no song has is ignored: rates outside 1,000 to 1,000,000 Hz,
+// tempos and a meter's numbers that aren't above 0, tempos above 10,000, a meter's numbers above 1,000.
 class kxStreamInfo : public zov::CInterfaceComponent, public zovPlugin::IStreamInfoInterface {
 public:
     kxStreamInfo() { setId(zov::InterfaceId::StreamInfo); }
@@ -29,6 +30,7 @@ public:
     void setPosition(double position) { position_ = position; }
     void setPositionOffset(double offset) { positionOffset_ = offset; }
     void setQuarterNotesPerBar(double length) { quarterNotesPerBar_ = length; }
+    void setMeter(int numerator, int denominator);
     void setPlaying(bool playing) { playing_ = playing; }
     double advance(int frames) {  // the new position
         position_ = position_ + frames * quarterNotesPerSample_;

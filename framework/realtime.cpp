@@ -8,7 +8,8 @@
 
 namespace {
 
-thread_local int renderDepth = 0;
+// Otherwise a loaded library allocates it when a thread first asks: in the render call.
+[[gnu::tls_model("initial-exec")]] thread_local int renderDepth = 0;
 
 #ifdef __SSE__
 unsigned floatingPointMode() {

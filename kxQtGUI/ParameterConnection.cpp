@@ -81,5 +81,5 @@ void ParameterConnection::getValueFromText(QString ins, double& value) {
     kxPartHost* host = node_->isPart() && owner ? owner->partHost() : nullptr;
     const int part = host ? host->partIndex(node_) : -1;
     const float current = part >= 0 ? host->partParameterValue(part, index_) : node_->getParameter(index_);
-    value = info->type->valueFromText(ins.toStdString(), current);
+    value = info->type->valueFromEntry(ins.toStdString(), current);
 }

@@ -70,8 +70,10 @@ void RenderCallback::updateTransport(aax::TransportNode* node) {
         return;
     // A tempo or meter that can't be leaves what was known before.
     kxStreamInfo& stream = *setup_.stream;
-    if (!(std::isfinite(tempo) && tempo > 0)) tempo = stream.tempo();
-    const double bar = numerator > 0 && denominator > 0 ? 4.0 / denominator * numerator : stream.quarterNotesPerBar();
+    stream.setTempo(tempo);
+    stream.setMeter(numerator, denominator);
+    tempo = stream.tempo();
+    const double bar = stream.quarterNotesPerBar();
 
     namespace Transport = zovPlugin::Transport;
     int flags = 0;
@@ -79,14 +81,8 @@ void RenderCallback::updateTransport(aax::TransportNode* node) {
         stream.setPlaying(playing);
         flags |= playing ? Transport::Started : Transport::Stopped;
     }
-    if (tempo != previousTempo_) {
-        stream.setTempo(tempo);
-        flags |= Transport::Tempo;
-    }
-    if (std::abs(bar - previousBar_) > 0.001) {
-        stream.setQuarterNotesPerBar(bar);
-        flags |= Transport::Meter;
-    }
+    if (tempo != previousTempo_) flags |= Transport::Tempo;
+    if (std::abs(bar - previousBar_) > 0.001) flags |= Transport::Meter;
     previousPlaying_ = playing;
     previousTempo_ = tempo;
     previousBar_ = bar;

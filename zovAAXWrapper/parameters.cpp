@@ -24,7 +24,7 @@ public:
         return text;
     }
     T StringToValue(const std::string& text) const override {
-        const float value = type_ ? type_->valueFromText(text, owner_->pluginValue(index_)) : 0;
+        const float value = type_ ? type_->valueFromEntry(text, owner_->pluginValue(index_)) : 0;
         if constexpr (std::is_same_v<T, bool>)
             return value > 0.5f;
         else

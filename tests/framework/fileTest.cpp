@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include <filesystem>
 #include <memory>
 
@@ -44,7 +46,11 @@ TEST(StreamInfo, IgnoresRatesAndTemposThatCannotBe) {
     EXPECT_TRUE(stream.setTempo(60));
     EXPECT_FALSE(stream.setTempo(0));
     stream.setSampleRate(48000);
-    stream.setSampleRate(0);
+    EXPECT_FALSE(stream.setTempo(10001));
+    for (const float rate : {0.0f, 999.0f, 1.1e6f, NAN}) stream.setSampleRate(rate);
+    for (const auto& [numerator, denominator] : {std::pair(6, 8), {0, 4}, {4, -4}, {1001, 4}, {4, 1001}})
+        stream.setMeter(numerator, denominator);
+    EXPECT_EQ(stream.quarterNotesPerBar(), 3);
     EXPECT_DOUBLE_EQ(stream.samplesPerQuarterNote(), 48000);
     EXPECT_DOUBLE_EQ(stream.advance(24000), 0.5);
 }

@@ -32,7 +32,7 @@ TEST(ParameterType, TextAndRealValue) {
         double real;
         const char *text, *unit;
     } cases[] = {
-        {octave, 0.5f, 0, "+0", ""},
+        {octave, 0.5f, 0, "0", ""},
         {octave, 0, -2, "-2", ""},
         {voices, 1, 16, "16", ""},
         {three, 0.24f, 0, "Off", ""},
@@ -111,6 +111,14 @@ TEST(ParameterType, WildValuesGiveAStepOfTheList) {
     EXPECT_NE(names.listStamp(), stamp);
     EXPECT_EQ(names.valueOfStep(5), 1);
     EXPECT_EQ(names.valueOfStep(-5), 0);
+}
+
+TEST(ParameterType, AnEntryOfTheShownTextKeepsTheValue) {
+    const kxParameterTypeExp seconds(0.001f, 100, nullptr, "s");
+    const float attack = seconds.valueFromText("104 ms", 0);
+    EXPECT_EQ(seconds.valueFromEntry(" 104", attack), attack);
+    EXPECT_NEAR(seconds.realValue(seconds.valueFromEntry("10.4", attack)), 10.4, 1e-3);
+    EXPECT_EQ(seconds.valueFromEntry("104", 0), 1);
 }
 
 TEST(Text, IsTheSameInEveryLocale) {

@@ -41,8 +41,8 @@ TEST(SyncedLength, IsHalvedUntilItFitsAtAnyTempo) {
     EXPECT_EQ(syncedLength(stream, 8, 192000), 144000);
     stream.setTempo(1e-300);
     EXPECT_LE(syncedLength(stream, 8, 192000), 192000);
-    stream.setTempo(1e12);
-    EXPECT_EQ(syncedLength(stream, 1, 192000), 2);
+    stream.setTempo(10000);
+    EXPECT_EQ(syncedLength(stream, 0.001, 192000), 2);
 }
 
 }  // namespace

@@ -79,7 +79,7 @@ void loadPatch(N4Instance& instance, const std::string& path) {
 
 void setTempo(kxStreamInfo& stream, const TempoChange& change) {
     stream.setTempo(change.tempo);
-    stream.setQuarterNotesPerBar(4.0 * change.numerator / change.denominator);
+    stream.setMeter(change.numerator, change.denominator);
 }
 
 void hear(const Options& options) {
