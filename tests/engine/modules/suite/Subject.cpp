@@ -66,9 +66,9 @@ Subject::Subject(const std::string& type, float sampleRate, int channels)
         if (!fixed && record->flags != fourCharCode("butn")) free.push_back(i);
     }
     for (int key = 0; key < std::max(400, module->getParameterCount(true) + 16); ++key) dataKeys.push_back(key);
-    for (const char* code : {"lfo ", "omtl", "imtl", "ltcy", "PTFW", "curp", "lpfr", "grve", "mgrv", "nwgr",
-                             "patt", "metr", "met2", "omtr", "rmtl", "rmtr", "KNEE", "LAH5", "chgd", "crps",
-                             "beat", "keyr", "prer", "play", "strt", "tran", "dfvl", "acnt", "adds", "chrd"})
+    for (const char* code : {"lfo ", "omtl", "imtl", "ltcy", "PTFW", "curp", "lpfr", "grve", "mgrv", "nwgr", "patt",
+                             "metr", "met2", "omtr", "rmtl", "rmtr", "KNEE", "LAH5", "chgd", "crps", "beat", "keyr",
+                             "prer", "play", "strt", "tran", "dfvl", "acnt", "adds", "chrd", "tune", "gTxt"})
         dataKeys.push_back(fourCharCode(code));
     for (const char* code : {"stop", "untr", "reco", "scal", "imai", "edit", "ele1", "ele2", "menu", "slA2", "slB2"})
         dataKeys.push_back(fourCharCode(code));  // of sequencers

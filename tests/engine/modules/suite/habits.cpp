@@ -96,6 +96,10 @@ const std::map<std::string, Habits> habits = {
     {"TuningReference", {.traits = PlaysNoNotes | NeverRests}},  // a switch holds its tone
 
     // voice
+    {"Harmonizer", {.unheard = {"Mode", "Poly"}}},  // only stored
+    {"PitchDetector", {.traits = LeavesSoundAlone}},
+    {"VocalSynth", {.unheard = {"Stereo", "Test1", "Test2"},  // the listeners are mono; two are only stored
+                    .setUp = [](RunningModule& module) { module.setText("PhonemeSequence", "t 0 0 ee 20 0"); }}},
 
     // instruments: players
     {"Preview", {.traits = PlaysNoNotes | LeavesSoundAlone, .unheard = {"*"}}},  // only auditions sound
