@@ -39,7 +39,6 @@ protected:
         const auto halves = std::bit_cast<std::array<std::uint64_t, 2>>(flags);
         return halves[0] | halves[1];
     }
-    static float sum(Lanes x) { return (x[0] + x[2]) + (x[1] + x[3]); }
     static void addStep(Steps& steps, int core, float fraction, float height);
 
     Flags needsStep() const { return (phase_ >= 1) | (beforeEdge_ == (phase_ >= shape.edge)); }
@@ -64,7 +63,7 @@ public:
         square_ = square_ * (1 - frequencies) + turns_.next();
         const Lanes change = (steps_.next() - frequencies * shape.saw) * (1 - shape.first);
         level_ = level_ * (1 - 0.1f * frequencies) + (change - shape.first * square_ * frequencies);
-        return sum(level_);
+        return sumOfLanes(level_);
     }
 
     // For each core of Osc 2: how much of the last frame had passed when its master began a cycle, or -1. Null when
@@ -103,7 +102,7 @@ public:
             noiseFrom_ = noiseTo_;
             noiseTo_ = noise;
         }
-        const float tone = sum(level_), hiss = noiseFrom_ + (noiseTo_ - noiseFrom_) * noisePhase_;
+        const float tone = sumOfLanes(level_), hiss = noiseFrom_ + (noiseTo_ - noiseFrom_) * noisePhase_;
         return tone + (hiss * static_cast<float>(cores_) - tone) * shape.first;
     }
 
