@@ -15,6 +15,7 @@ constexpr int firstRecord = Zov::Spectral::MasterVolume;
 constexpr float ceiling = 0.966f;   // -0.3 dB
 constexpr float loudestInput = 20;  // whatever is above, or no number at all, is a fault and would stay in the echoes
 constexpr float glideSeconds = 0.005f, releaseSeconds = 0.1f;
+constexpr float holdSeconds = 0.025f;  // a period at 40 Hz: a gain that rose between its peaks would bend the wave
 
 bool isOn(float value) {
     return value >= 0.5f;
@@ -36,7 +37,8 @@ bool ZelkFXGroup::prepare(kxStreamInfo* stream) {
     volume_.settle();
     width_.settle();
     limiterGain_ = 1;
-    limiterHold_ = 0;
+    holdFrames_ = static_cast<int>(holdSeconds * rate);
+    limiterHold_ = lightHold_ = 0;
     return true;
 }
 
@@ -73,10 +75,13 @@ void ZelkFXGroup::process(float* const* in, float* const* out, int frames, int& 
         });
     }
     N4MidiPart::process(in, out, frames, flags, offset);
-    if (flags & zovPlugin::ProcessFlags::OutputSilent)
+    if (flags & zovPlugin::ProcessFlags::OutputSilent) {
         limiting_ = false;
-    else
+        volume_.settle();
+        width_.settle();
+    } else {
         finish(out[0] + offset, out[1] + offset, frames);
+    }
 }
 
 void ZelkFXGroup::finish(float* left, float* right, int frames) {
@@ -89,17 +94,20 @@ void ZelkFXGroup::finish(float* left, float* right, int frames) {
         const float middle = (left[i] + right[i]) * volume, side = (left[i] - right[i]) * volume * width;
         const float l = middle + side, r = middle - side;
         const float peak = std::max(std::abs(l), std::abs(r));
-        limiterGain_ += (1 - limiterGain_) * limiterRelease_;
-        if (peak * limiterGain_ > ceiling) {
-            limiterGain_ = ceiling / peak;
+        if (limiterHold_ > 0)
+            --limiterHold_;
+        else
+            limiterGain_ += (1 - limiterGain_) * limiterRelease_;
+        if (peak * limiterGain_ > 0.999f * ceiling) {  // also a peak that is just as high as the last
+            limiterGain_ = std::min(limiterGain_, ceiling / peak);
+            limiterHold_ = holdFrames_;
             limited = true;
         }
         left[i] = l * limiterGain_;
         right[i] = r * limiterGain_;
     }
-    limiterHold_ =
-        limited ? static_cast<int>(releaseSeconds * stream_->sampleRate()) : std::max(limiterHold_ - frames, 0);
-    limiting_ = limiterHold_ > 0;
+    lightHold_ = limited ? static_cast<int>(releaseSeconds * stream_->sampleRate()) : std::max(lightHold_ - frames, 0);
+    limiting_ = lightHold_ > 0;
 }
 
 kxDSP* createZelkFXGroup(kxDSP* owner, kxStreamInfo* stream) {

@@ -24,7 +24,8 @@ private:
     Glide volume_, width_;  // factors
     float glideStep_ = 0, limiterRelease_ = 0;
     float limiterGain_ = 1;
-    int limiterHold_ = 0;  // frames until the light goes out
+    int holdFrames_ = 0, limiterHold_ = 0;  // frames until the gain may rise again: after a peak, and from now
+    int lightHold_ = 0;                     // frames until the light goes out
     Relaxed<bool> limiting_ = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <numbers>
 #include <set>
 #include <thread>
 
@@ -160,6 +161,30 @@ TEST_F(Root, OutputNeverPassesTheCeiling) {
     midi(0xB0, 120, 0);
     render(100);
     EXPECT_EQ(get<std::int32_t>(344), 0);
+}
+
+TEST_F(Root, LimiterLeavesABassWaveItsShape) {
+    switchEffectsOff();
+    text(323, "Linear Lowpass");  // the fundamental alone
+    root->setParameter(slotParameter(0, Main), 0);
+    root->setParameter(slotParameter(0, Adjust1), 0);
+    text(324, "Gain");
+    root->setParameter(slotParameter(1, Main), 1);
+    root->setParameter(MasterVolume, 1);
+    root->setParameter(Env1Sustain, 1);
+    midi(0x90, 28, 127);
+    EXPECT_GT(render(30, 1536), 0.96f);
+    // In a sine the neighbours at any one distance add up to the same multiple of the frame between them.
+    const auto twice = static_cast<float>(2 * std::cos(2 * std::numbers::pi * 41.2034 * 200 / 44100));
+    for (int i = 200; i < 1336; ++i) ASSERT_NEAR(left[i - 200] + left[i + 200], twice * left[i], 1e-3f) << i;
+}
+
+TEST_F(Root, VolumeTurnedDownInSilenceHoldsForTheNextNote) {
+    switchEffectsOff();
+    root->setParameter(MasterVolume, 0);
+    render(10);
+    midi(0x90, 60, 127);
+    EXPECT_EQ(render(1), 0);
 }
 
 // However extreme: finite, and below the ceiling.
