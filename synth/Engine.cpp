@@ -74,8 +74,13 @@ void Engine::absorbChanges() {
 }
 
 Voice& Engine::takeVoice() {
-    // Released notes go first, then those that only the pedal holds; the oldest of each.
-    const auto before = [](const Voice* a, const Voice* b) {
+    const Voice* bass = nullptr;
+    for (const Voice& voice : voices_)
+        if (voice.state() == Voice::Held || voice.state() == Voice::Sustained)
+            if (!bass || voice.note() < bass->note()) bass = &voice;
+    // Released notes go first, then those that only the pedal holds; the oldest of each. The bass goes last.
+    const auto before = [bass](const Voice* a, const Voice* b) {
+        if (a == bass || b == bass) return a != bass;
         return a->state() != b->state() ? a->state() > b->state() : a->age < b->age;
     };
     std::array<Voice*, voiceCount> sounding;

@@ -68,7 +68,7 @@ private:
     std::shared_ptr<const NoiseBands> noiseBands_;
     Spectrum spectrum_;
     // More than notes can sound, so that a stolen one has time to fade.
-    static constexpr int voiceCount = 16;
+    static constexpr int voiceCount = mostVoices + 8;
     std::array<Voice, voiceCount> voices_;
     std::vector<float> memory_;
     std::uint64_t notesPlayed_ = 0;

@@ -33,7 +33,7 @@ struct WaveSettings {
 };
 
 struct Settings {
-    int polyphony = 8, partials = 256;
+    int polyphony = mostVoices, partials = 512;
     float glideSeconds = 0.02f;
     int bendRange = 2, octave = 0, tuning = 0;
     float tuneCents = 0;

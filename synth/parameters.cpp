@@ -19,7 +19,7 @@ const kxParameterTypedB volume{-100, 6};
 const kxParameterTypeFloat width{0, 200, "%.0f", "%"};
 const kxParameterTypeSquared drive{0, 60, "%.1f", "dB"};
 const kxParameterTypeExp highCut{1000, 20000, nullptr, "Hz"};
-const kxParameterTypeInt voices{1, 7, "%d", "voices"};
+const kxParameterTypeInt voices{1, mostVoices - 1, "%d", "voices"};
 const kxParameterTypeExp glide{0.01f, 2, "%.2f", "s"};
 const kxParameterTypeInt bend{0, 24, "%d", "semi"};
 const kxParameterTypeInt octave{-3, 6, "%+d", "oct"};
@@ -127,7 +127,7 @@ void addEffects(Table& t) {
 
 void addVoice(Table& t) {
     t.add(Polyphony, "Polyphony", voices, 1, "Notes that sound together; 1 plays legato with glide", noLearn);
-    t.add(NumSine, "NumSine", partialCounts, 0.8f, "Most partials that one voice may use", noLearn);
+    t.add(NumSine, "NumSine", partialCounts, 1, "Most partials that one voice may use", noLearn);
     t.add(GlideTime, "GlideTime", glide, 0.1f, "Time to slide to the next note when polyphony is 1");
     t.add(BendRange, "BendRange", bend, 2.0f / 24, "Reach of the pitch wheel");
     t.add(FreqDistType, "FreqDistType", distortions, 0, "How the partials leave their harmonic places");

@@ -10,6 +10,7 @@ namespace Zov::Spectral {
 constexpr int slotCount = 10;
 constexpr int slotStride = 11;  // parameters of one module slot that stand together
 constexpr int macroCount = 13;
+constexpr int mostVoices = 16;
 
 // Presets, sessions and controller assignments store these numbers: never reorder them.
 enum Parameter : int {

@@ -125,10 +125,24 @@ TEST(Engine, PedalHoldsAndNotesMakeRoom) {
     }
     const Sound held = render(*engine, 44100, 441);
     EXPECT_GT(peak(held.left, 40000), 0.1f);
-    EXPECT_LE(engine->soundingPartials(), 8 * 256);
+    EXPECT_LE(engine->soundingPartials(), mostVoices * 512);
     engine->controller(64, 0);
     render(*engine, 44100, 441);
     EXPECT_FALSE(engine->sounding());
+}
+
+TEST(Engine, RunWithThePedalKeepsItsBassAndSixteenNotes) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(NumSine, 0);  // 16 partials
+    engine->controller(64, 127);
+    for (int note = 40; note < 70; ++note) {
+        engine->noteOn({note, note == 40 ? 1 : 0.3f});
+        engine->noteOff(note);
+        render(*engine, 441, 441);
+    }
+    EXPECT_NEAR(pitchOf(render(*engine, 8820, 441)), 82.4f, 6);
+    EXPECT_EQ(engine->soundingPartials(), 16 * 16);
 }
 
 // Displays and shared wave positions follow the newest note; when it ends, the one before takes over.
