@@ -32,6 +32,32 @@ void addBand(const RunJob& job) {
 }
 const auto addBandWork = hasAvx2() ? Avx2<addBand>::call : addBand;
 
+struct PowerJob {
+    const PartialBank::Array &ratios, &left, &right;
+    int count;
+    float fundamentalHz;
+    NoiseVoice::Levels &leftPower, &rightPower;
+};
+
+// Adds each partial's power to its band. High bands hold long rows of neighbours, which are summed in registers.
+void gatherPower(const PowerJob& job) {
+    const float toBand = 3 * std::log2(job.fundamentalHz / lowestCentre) + 0.5f;
+    int bands[Spectrum::size];
+    for (int i = 0; i < job.count; ++i)
+        bands[i] = std::clamp(static_cast<int>(3 * log2Of(job.ratios[i]) + toBand), 0, NoiseBands::count - 1);
+    for (int i = 0; i < job.count;) {
+        const int band = bands[i];
+        float left = 0, right = 0;
+        for (; i < job.count && bands[i] == band; ++i) {
+            left += job.left[i] * job.left[i];
+            right += job.right[i] * job.right[i];
+        }
+        job.leftPower[band] += left;
+        job.rightPower[band] += right;
+    }
+}
+const auto gatherPowerWork = hasAvx2() ? Avx2<gatherPower>::call : gatherPower;
+
 }  // namespace
 
 NoiseBands::NoiseBands(float sampleRate) : loops_(std::size_t{count} * frames) {
@@ -81,14 +107,7 @@ void NoiseVoice::start(std::uint32_t seed) {
 void NoiseVoice::takeOver(const NoiseSettings& settings, const PartialBank::Array& ratios, float fundamentalHz,
                           int count, PartialBank::Array& left, PartialBank::Array& right, int runs) {
     Levels leftPower{}, rightPower{};
-    if (settings.depth > 0) {
-        const float toBand = 3 * std::log2(fundamentalHz / lowestCentre) + 0.5f;
-        for (int i = 0; i < count; ++i) {
-            const int band = std::clamp(static_cast<int>(3 * log2Of(ratios[i]) + toBand), 0, NoiseBands::count - 1);
-            leftPower[band] += left[i] * left[i];
-            rightPower[band] += right[i] * right[i];
-        }
-    }
+    if (settings.depth > 0) gatherPowerWork({ratios, left, right, count, fundamentalHz, leftPower, rightPower});
 
     const float sines = std::sqrt(1 - settings.depth * settings.depth);
     if (sines < 1)

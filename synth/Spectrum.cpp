@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "synth/fastmath.h"
+
 namespace Zov::Spectral {
 
 HarmonicTable::HarmonicTable() {
@@ -9,6 +11,7 @@ HarmonicTable::HarmonicTable() {
         number[i] = static_cast<float>(i + 1);
         log2[i] = std::log2(number[i]);
         inverse[i] = 1 / number[i];
+        scatter[i] = hash01(static_cast<std::uint32_t>(i) * 4099u + 7);
     }
 }
 

@@ -10,7 +10,7 @@ namespace Zov::Spectral {
 struct Spectrum {
     static constexpr int size = PartialBank::harmonics;
 
-    int partials = 256;    // as many as the voice may use
+    int partials = 256;    // as many as a tone may use
     int count = 256;       // as many as can be heard at this pitch: loops end here; a multiple of 16
     bool retuned = false;  // a module changed ratios
     bool ringing = false;  // a module will still sound when nothing comes in
@@ -25,6 +25,7 @@ struct Spectrum {
 struct HarmonicTable {
     HarmonicTable();
     PartialBank::Array number, log2, inverse;
+    PartialBank::Array scatter;  // 0..1 by chance: keeps what partials do by themselves out of step
 };
 extern const HarmonicTable harmonic;
 

@@ -16,8 +16,11 @@ constexpr float voiceGain = 0.22f;  // eight loud notes stay near full scale
 // Modules in series could raise a spectrum without end. A sawtooth has 1.28; the square root of all levels' squares.
 constexpr float loudestSpectrum = 5;
 
-// Partials fade out between these shares of the sample rate.
-constexpr float fadeStart = 0.4f, fadeEnd = 0.45f;
+// Where partials have faded out, in turns a frame: below half the sample rate, and above what anyone hears.
+float fadeEndAt(float sampleRate) {
+    return std::min(0.45f, 21600 / sampleRate);
+}
+constexpr float fadeWidth = 1.0f / 9;  // of the way there
 
 // Cents of the twelve steps above the root in natural tuning.
 constexpr float naturalCents[12] = {0,      11.73f, 3.91f,  15.64f,  -13.69f, -1.96f,
@@ -47,14 +50,14 @@ struct Sides {
 
 struct LevelJob {
     const PartialBank::Array& ratios;
-    float fundamental;  // turns a frame
+    float fundamental, fadeEnd;  // turns a frame
     float gain;
     Sides& sides;
 };
 
-// The levels that the oscillators get; those near half the sample rate fade out.
+// The levels that the oscillators get; the highest fade out.
 void finishLevels(const Spectrum& s, const LevelJob& job) {
-    constexpr float slope = 1 / (fadeEnd - fadeStart);
+    const float fadeEnd = job.fadeEnd, slope = 1 / (fadeEnd * fadeWidth);
     for (int i = 0; i < s.count; ++i) {
         const float audible = clamp01((fadeEnd - job.ratios[i] * job.fundamental) * slope);
         const float level = s.level[i] * audible * job.gain;
@@ -245,10 +248,11 @@ void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) 
 }
 
 // Harmonics above the audible range cost nothing, unless something may pull them down into it.
-int Voice::heardPartials(const Settings& settings, int partials) const {
+int Voice::heardPartials(const Performance& performance, int partials) const {
+    const Settings& settings = *performance.settings;
     const bool mayFall = settings.distortionDepth > 0 || settings.frequencyDepth[0] != 0 ||
                          settings.frequencyDepth[1] != 0 || settings.frequencyDepth[2] != 0;
-    const int audible = static_cast<int>(fadeEnd / fundamental_) + 1;
+    const int audible = static_cast<int>(fadeEndAt(performance.sampleRate) / fundamental_) + 1;
     return mayFall ? partials : std::min(partials, (audible + 15) / 16 * 16);
 }
 
@@ -268,7 +272,7 @@ void Voice::tick(Performance& performance, double beat) {
                                    : nullptr;
     Spectrum& spectrum = *performance.scratch;
     spectrum.partials = settings.eco ? std::min(settings.partials, 128) : settings.partials;
-    spectrum.count = heardPartials(settings, spectrum.partials);
+    spectrum.count = heardPartials(performance, spectrum.partials);
     spectrum.retuned = spectrum.ringing = false;
     startSpectrumWork(spectrum, loudness_);
     runSlots(performance, beat, spectrum, shot);
@@ -295,7 +299,7 @@ void Voice::setLevels(const Performance& performance, const Spectrum& spectrum, 
     const float gain = voiceGain * performance.gain * guard;
     Sides sides{};
     if (state_ != Fading) {
-        finishLevelsWork(spectrum, {ratios_, reached, gain, sides});
+        finishLevelsWork(spectrum, {ratios_, reached, fadeEndAt(performance.sampleRate), gain, sides});
         for (int i = 0; i < PartialBank::subharmonics; ++i) {
             const int p = PartialBank::subharmonic(i);
             sides.left[p] = sides.right[p] = settings.subLevel[i] * loudness_ * gain;

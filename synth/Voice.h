@@ -78,7 +78,7 @@ private:
     void moveWaves(const Performance& performance);
     void moveFrequencies(const Performance& performance, Spectrum& spectrum);
     void setLevels(const Performance& performance, const Spectrum& spectrum, SpectrumShot* shot);
-    int heardPartials(const Settings& settings, int partials) const;
+    int heardPartials(const Performance& performance, int partials) const;
     float modulated(float base, const int* sources, const float* depths) const;
 
     State state_ = Idle;

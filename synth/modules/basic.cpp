@@ -26,37 +26,48 @@ void oddEven(const ModuleMoment& t, Spectrum& s) {
     if (t.adjust[0] >= 0.5f) s.level[0] = first;
 }
 
+// What each harmonic gets of the fast wave's partials on both sides of it.
+struct SyncWeights {
+    float below[Spectrum::size], above[Spectrum::size];
+    Premises premises;
+};
+
 // The spectrum of a wave that is faster than the note and starts anew with each of its periods: every partial of the
 // fast wave spreads over its neighbours, unless it falls on a harmonic of the note.
 void sync(const ModuleMoment& t, Spectrum& s) {
-    const float ratio = exp2Of(3 * t.main), edge = 2 - 1.5f * t.adjust[0];
-    PartialBank::Array in;
-    std::copy_n(s.level.begin(), s.count, in.begin());
-    PartialBank::Array below, above;  // levels of the fast wave's partials on both sides
-    for (int i = 0; i < s.count; ++i) {
-        const int k = static_cast<int>(harmonic.number[i] / ratio + 1e-4f);
-        below[i] = k ? in[k - 1] : 0;
-        above[i] = in[std::min(k, s.count - 1)];
-    }
+    const float ratio = exp2Of(3 * t.main), perRatio = 1 / ratio, edge = 2 - 1.5f * t.adjust[0];
+    const auto numberBelow = [perRatio](int i) {
+        return static_cast<int>(static_cast<float>(i + 1) * perRatio + 1e-4f);
+    };
     const auto spread = [edge](float distance) {
         const float d = std::abs(distance) + 1e-4f;
         return powerOf(std::abs(sineOf(d / 2)) / (3.14159265f * d) + 1e-9f, edge);
     };
+    SyncWeights& weights = memoryOf<SyncWeights>(t);
+    if (weights.premises.changeTo(s, {ratio, edge}))
+        for (int i = 0; i < s.count; ++i) {
+            const float distance = harmonic.number[i] - static_cast<float>(numberBelow(i)) * ratio;
+            weights.below[i] = spread(distance);
+            weights.above[i] = spread(distance - ratio);
+        }
+
+    float fast[Spectrum::size + 2];  // levels by the partial's number, with silence at both ends
+    fast[0] = fast[s.count + 1] = 0;
+    std::copy_n(s.level.begin(), s.count, fast + 1);
     for (int i = 0; i < s.count; ++i) {
-        const float k = std::floor(harmonic.number[i] / ratio + 1e-4f);
-        s.level[i] =
-            below[i] * spread(harmonic.number[i] - k * ratio) + above[i] * spread(harmonic.number[i] - (k + 1) * ratio);
+        const int k = numberBelow(i);
+        s.level[i] = fast[k] * weights.below[i] + fast[k + 1] * weights.above[i];
     }
 }
 
-// The second tone takes the oscillators that the first can't use at this pitch, or else its upper half. Where it starts
+// The second tone takes the oscillators that the first leaves free, and a quarter of the bank at least. Where it starts
 // is settled with the note, so that a bend doesn't move it.
 void secondTone(const ModuleMoment& t, Spectrum& s) {
     if (t.main <= 0) return;
     float& start = t.memory[0];
-    if (start == 0) start = static_cast<float>(s.count + 16);
-    const int first = std::min(static_cast<int>(start), s.partials / 2);
-    const int room = std::min(s.partials - first, first), heard = s.count;
+    if (start == 0) start = static_cast<float>(s.count < s.partials ? s.count + 16 : s.count);
+    const int first = std::min(static_cast<int>(start), Spectrum::size * 3 / 4);
+    const int room = std::min(Spectrum::size - first, first), heard = s.count;
     for (int i = heard; i < first; ++i) {
         s.level[i] = 0;
         s.left[i] = s.right[i] = 1;
@@ -64,7 +75,7 @@ void secondTone(const ModuleMoment& t, Spectrum& s) {
     }
     const float fine = 2 * t.adjust[0] - 1;
     const float interval = std::round(24 * t.adjust[1]) - 12 + 0.5f * fine * std::abs(fine);
-    const float ratio = exp2Of(interval / 12), level = t.main * t.main;
+    const float ratio = exp2Of(interval / 12), level = 0.0316f + 0.9684f * t.main;  // from -30 dB
     for (int i = 0; i < room; ++i) {
         s.level[first + i] = s.level[i] * level;
         s.left[first + i] = s.left[i];
@@ -96,7 +107,7 @@ constexpr char registrations[8][drawbars + 1] = {"808000000", "838000000", "8880
                                                  "868746420", "888888000", "808808008", "888888888"};
 
 void organ1(const ModuleMoment& t, Spectrum& s) {
-    const float position = 7 * t.main, mix = t.adjust[0];
+    const float position = 7 * t.main, rest = restOf(t.adjust[0], 6);
     const int from = std::min(static_cast<int>(position), 6);
     const float share = position - static_cast<float>(from);
     const auto levelOf = [](char bar) { return bar == '0' ? 0 : exp2Of(0.5f * static_cast<float>(bar - '8')); };
@@ -104,16 +115,17 @@ void organ1(const ModuleMoment& t, Spectrum& s) {
     for (int i = 0; i < drawbars; ++i)
         pipes[drawbarHarmonics[i] - 1] =
             levelOf(registrations[from][i]) * (1 - share) + levelOf(registrations[from + 1][i]) * share;
-    for (int i = 0; i < 16; ++i) s.level[i] *= 1 - mix + mix * pipes[i] * harmonic.number[i] * 0.6f;
-    for (int i = 16; i < s.count; ++i) s.level[i] *= 1 - mix;
+    for (int i = 0; i < 16; ++i) s.level[i] *= rest + (1 - rest) * pipes[i] * harmonic.number[i] * 0.6f;
+    for (int i = 16; i < s.count; ++i) s.level[i] *= rest;
 }
 
 void organ2(const ModuleMoment& t, Spectrum& s) {
     const float feet[5] = {t.main, t.adjust[0], t.adjust[1], t.adjust[2], t.adjust[3]};
     float pipes[16] = {};
     for (int i = 0; i < 5; ++i) {
-        pipes[i] += feet[i] * feet[i];
-        pipes[2 * i + 1] += 0.15f * feet[i] * feet[i];  // wheels are no perfect sines
+        const float level = feet[i] * std::sqrt(feet[i]);
+        pipes[i] += level;
+        pipes[2 * i + 1] += 0.15f * level;  // wheels are no perfect sines
     }
     for (int i = 0; i < 16; ++i) s.level[i] *= pipes[i] * harmonic.number[i] * 0.6f;
     for (int i = 16; i < s.count; ++i) s.level[i] = 0;
@@ -137,7 +149,7 @@ void fiveSines(const ModuleMoment& t, Spectrum& s) {
     const float places[5] = {t.main, t.adjust[0], t.adjust[1], t.adjust[2], t.adjust[3]};
     float levels[34] = {};
     for (const float x : places) {
-        const float n = 31 * x * std::sqrt(x);
+        const float n = heardPlace(t, s, 31 * x * std::sqrt(x), 31);
         const int whole = static_cast<int>(n);
         // One partial sounds; from one to the next there is a quick blend.
         const float next = clamp01((n - static_cast<float>(whole) - 0.5f) * 4 + 0.5f);
@@ -164,10 +176,11 @@ const ModuleKind kinds[] = {
      ModuleKind::Basic,
      {{"Sync", &percentControl, 0.4f, "Raises the partials like an oscillator that another one restarts"},
       {"Edge", &percentControl, 0.6f, "How sharp the restart sounds"}},
-     shape<sync>},
+     shape<sync>,
+     floatsOf<SyncWeights>},
     {"Second Tone",
      ModuleKind::Basic,
-     {{"Level", &percentControl, 0.8f, "Volume of a second tone"},
+     {{"Level", &percentControl, 0.62f, "Volume of a second tone, from -30 dB"},
       {"Detune", &bipolarControl, 0.68f, "Tunes it up to a quarter tone down or up"},
       {"Interval", &semitones, 0.5f, "Its distance in semitones"}},
      shape<secondTone>,
@@ -184,10 +197,10 @@ const ModuleKind kinds[] = {
      shape<organ1>},
     {"Organ II",
      ModuleKind::Basic,
-     {{"8'", &percentControl, 0.9f, "Level of the fundamental"},
-      {"4'", &percentControl, 0.7f, "Level of the octave"},
-      {"2 2/3'", &percentControl, 0.4f, "Level of the fifth above it"},
-      {"2'", &percentControl, 0.3f, "Level of the second octave"},
+     {{"8'", &percentControl, 1, "Level of the fundamental"},
+      {"4'", &percentControl, 0.85f, "Level of the octave"},
+      {"2 2/3'", &percentControl, 0.55f, "Level of the fifth above it"},
+      {"2'", &percentControl, 0.45f, "Level of the second octave"},
       {"1 3/5'", &percentControl, 0, "Level of the third above it"}},
      shape<organ2>},
     {"Discrete",

@@ -14,35 +14,48 @@ float advance(float& turns, float by) {
     return turns -= std::floor(turns);
 }
 
+struct Beats {
+    float left[Spectrum::size], right[Spectrum::size];  // where each partial's beat starts, in turns
+    Premises premises;
+    float turns;  // of the fundamental's
+};
+
 // What is heard when a second bank of partials, slightly out of tune, plays along: each partial beats, the higher the
 // faster. Whole turns of the fundamental's beat are whole turns of every partial's.
 void detuned(const ModuleMoment& t, Spectrum& s) {
     const float cents = 50 * t.main * t.main;
-    const float beat = advance(t.memory[0], t.tick * t.fundamental * (exp2Of(cents / 1200) - 1));
+    Beats& beats = memoryOf<Beats>(t);
+    const float beat = advance(beats.turns, t.tick * t.fundamental * (exp2Of(cents / 1200) - 1));
     const float other = 0.5f * t.adjust[0], own = 1 - other, stereo = t.adjust[1];
     const float even = 1 / (own * own + other * other), swing = 2 * own * other * even;
+    if (beats.premises.changeTo(s, {stereo}))
+        for (int i = 0; i < s.count; ++i) {
+            const std::uint32_t seed = t.seed + static_cast<std::uint32_t>(i) * 77u;
+            const float phase = hash01(seed), apart = stereo * (hash01(seed + 1) - 0.5f);
+            beats.left[i] = phase + apart;
+            beats.right[i] = phase - apart;
+        }
     for (int i = 0; i < s.count; ++i) {
-        const std::uint32_t seed = t.seed + static_cast<std::uint32_t>(i) * 77u;
-        const float phase = harmonic.number[i] * beat + hash01(seed), apart = stereo * (hash01(seed + 1) - 0.5f);
-        s.left[i] *= std::sqrt(std::max(1 + swing * sineOf(phase + apart), 0.0f));
-        s.right[i] *= std::sqrt(std::max(1 + swing * sineOf(phase - apart), 0.0f));
+        const float phase = harmonic.number[i] * beat;
+        s.left[i] *= std::sqrt(std::max(1 + swing * sineOf(phase + beats.left[i]), 0.0f));
+        s.right[i] *= std::sqrt(std::max(1 + swing * sineOf(phase + beats.right[i]), 0.0f));
     }
 }
 
-void modulator(const ModuleMoment& t, Spectrum& s) {
-    const int wave = waves.stepOf(t.adjust[1]);
-    float& time = t.memory[0];
-    time += t.tick * 0.1f * exp2Of(8.96578f * t.adjust[0]);
+// The wave has a turn's length and levels of 0..1. A loop for each, since one that chooses can't work in vectors.
+template <typename Wave>
+void swing(const ModuleMoment& t, Spectrum& s, Wave wave) {
+    const float time = t.memory[0] += t.tick * 0.1f * exp2Of(8.96578f * t.adjust[0]);
     const float depth = t.main, spread = t.adjust[2] / 4;
-    for (int i = 0; i < s.count; ++i) {
-        const float position = time + spread * (harmonic.number[i] - 1);
-        const float p = position - std::floor(position);
-        float level = 0;  // 0..1
-        if (wave == 0) level = 0.5f + 0.5f * sineOf(p + 0.25f);
-        if (wave == 1) level = 1 - p;
-        if (wave == 2) level = p < 0.5f ? 1.0f : 0.0f;
-        if (wave == 3) level = wander(t.seed, position);
-        s.level[i] *= 1 - depth + depth * level;
+    for (int i = 0; i < s.count; ++i) s.level[i] *= 1 - depth + depth * wave(time + spread * static_cast<float>(i));
+}
+
+void modulator(const ModuleMoment& t, Spectrum& s) {
+    switch (waves.stepOf(t.adjust[1])) {
+        case 0: return swing(t, s, [](float p) { return 0.5f + 0.5f * sineOf(p - std::floor(p) + 0.25f); });
+        case 1: return swing(t, s, [](float p) { return 1 - (p - std::floor(p)); });
+        case 2: return swing(t, s, [](float p) { return p - std::floor(p) < 0.5f ? 1.0f : 0.0f; });
+        default: return swing(t, s, [seed = t.seed](float p) { return wander(seed, p); });
     }
 }
 
@@ -50,21 +63,35 @@ void phaser(const ModuleMoment& t, Spectrum& s) {
     const float speed = 2 * t.adjust[2] - 1;
     const float sweep = t.main + advance(t.memory[0], 4 * speed * std::abs(speed) * t.tick);
     const float depth = t.adjust[0] / 2, notches = 0.5f + 3 * t.adjust[1];  // in an octave
-    for (int i = 0; i < s.count; ++i)
-        s.level[i] *= 1 - depth * (1 + sineOf(notches * log2Of(s.ratio[i] + 1e-9f) - sweep));
+    const auto notch = [&](int i, float octaves) { s.level[i] *= 1 - depth * (1 + sineOf(notches * octaves - sweep)); };
+    if (s.retuned)
+        for (int i = 0; i < s.count; ++i) notch(i, log2Of(s.ratio[i]));
+    else
+        for (int i = 0; i < s.count; ++i) notch(i, harmonic.log2[i]);
 }
 
-// The lowest partials stay near the centre, where they keep the sound in balance.
+// Where partials go, -1..1. The lowest stay near the centre, where they keep the sound in balance.
+struct SideTable {
+    SideTable() {
+        for (int i = 0; i < Spectrum::size; ++i) {
+            const float n = static_cast<float>(i + 1), reach = (n - 1) / (n + 1);
+            alternate[i] = i & 1 ? -reach : reach;
+            random[i] = (2 * hash01(static_cast<std::uint32_t>(i) * 31u + 5u) - 1) * reach;
+        }
+    }
+    PartialBank::Array alternate{}, random{};
+};
+const SideTable sideTable;
+
 void stereo(const ModuleMoment& t, Spectrum& s) {
-    const int kind = widths.stepOf(t.adjust[0]);
-    for (int i = 0; i < s.count; ++i) {
-        const float n = harmonic.number[i];
-        const float alternate = i & 1 ? -1.0f : 1.0f;
-        const float random = 2 * hash01(static_cast<std::uint32_t>(i) * 31u + 5u) - 1;
-        const float rising = 0.3f * log2Of(s.ratio[i]) - 0.9f;
-        const float side = kind == 0 ? alternate : kind == 1 ? random : rising;
-        const float steady = kind == 2 ? 1 : (n - 1) / (n + 1);
-        panPartial(s, i, t.main * side * steady);
+    enum { Alternate, Random, Rising };
+    const int mode = widths.stepOf(t.adjust[0]);
+    const float width = t.main;
+    if (mode == Rising) {
+        for (int i = 0; i < s.count; ++i) panPartial(s, i, width * (0.3f * log2Of(s.ratio[i]) - 0.9f));
+    } else {
+        const PartialBank::Array& sides = mode == Random ? sideTable.random : sideTable.alternate;
+        for (int i = 0; i < s.count; ++i) panPartial(s, i, width * sides[i]);
     }
 }
 
@@ -93,7 +120,7 @@ const ModuleKind kinds[] = {
       {"Mix", &percentControl, 0.8f, "Volume of the second set"},
       {"Stereo", &percentControl, 0.6f, "Lets left and right beat apart"}},
      shape<detuned>,
-     1},
+     floatsOf<Beats>},
     {"Modulator",
      ModuleKind::Effect,
      {{"Depth", &percentControl, 0.7f, "How deep the volume of the partials swings"},

@@ -22,17 +22,22 @@ float resonanceOf(float x) {
     return 0.7071f * exp2Of(4.3f * x);
 }  // quality 0.7..14
 
+// Once a low-pass has lowered the fundamental by 12 dB, each further octave takes only 2 dB more.
+float sparingFundamental(float toCutoff, int stages) {
+    const float perStage = 1 / static_cast<float>(stages + 1), knee = exp2Of(perStage);
+    return toCutoff > knee ? knee * powerOf(toCutoff / knee, perStage / 6) : toCutoff;
+}
+
 enum class Pass { Low, High };
 
 // The first 12 dB carry the resonance; up to three stages without one steepen the slope.
 template <Pass pass>
 void cut(const ModuleMoment& t, Spectrum& s) {
-    // A high-pass does nothing below the notes: it starts where they do, the more so the closer it follows them.
-    const float lowest = pass == Pass::Low ? 20 : 60 * exp2Of(1.66f * t.adjust[2]);
-    const float toCutoff = ratioToCutoff(t, t.adjust[2], lowest);
+    const int stages = slopes.stepOf(t.adjust[1]);
+    const float asSet = ratioToCutoff(t, t.adjust[2], 20);
+    const float toCutoff = pass == Pass::Low ? sparingFundamental(asSet, stages) : asSet;
     const float damping = 1 / resonanceOf(t.adjust[0]);
     const float level = 1 - 0.4f * t.adjust[0];
-    const int stages = slopes.stepOf(t.adjust[1]);
     const bool odd = stages & 1, twice = stages & 2;
     for (int i = 0; i < s.count; ++i) {
         const float w = s.ratio[i] * toCutoff, w2 = w * w + 1e-9f;
@@ -43,8 +48,16 @@ void cut(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
+// A filter that keeps only a band gives back most of the power, up to 18 dB.
+void makeUpForBand(Spectrum& s, float powerBefore) {
+    restorePower(s, powerBefore, 0.8f, 8);
+}
+
+// At its narrowest the band still reaches from one partial to the next, so that no note falls through it.
 void bandpass(const ModuleMoment& t, Spectrum& s) {
-    const float toCutoff = ratioToCutoff(t, t.adjust[2], 20), damping = 1 / resonanceOf(t.adjust[0]);
+    const float toCutoff = ratioToCutoff(t, t.adjust[2], 20), before = powerOfLevels(s);
+    const float widest = 1 / resonanceOf(0), narrowest = std::clamp(toCutoff, 1 / resonanceOf(1), 1.0f);
+    const float damping = widest * powerOf(narrowest / widest, t.adjust[0]);
     const int stages = slopes.stepOf(t.adjust[1]);
     const bool odd = stages & 1, twice = stages & 2;
     for (int i = 0; i < s.count; ++i) {
@@ -53,25 +66,33 @@ void bandpass(const ModuleMoment& t, Spectrum& s) {
         const float power = passed / ((1 - w2) * (1 - w2) + passed);
         s.level[i] *= std::sqrt(odd ? power * power : power) * (twice ? power : 1);
     }
+    makeUpForBand(s, before);
 }
 
 void comb(const ModuleMoment& t, Spectrum& s) {
     const float spacing = 20 * exp2Of(8.96578f * t.main + t.adjust[2] * log2Of(t.fundamental / keyCentre));
-    const float turns = t.fundamental / spacing / 2, depth = t.adjust[0], sharp = 1 + 15 * t.adjust[1];
-    for (int i = 0; i < s.count; ++i) {
-        const float tooth = std::abs(sineOf(s.ratio[i] * turns + 0.25f));
-        s.level[i] *= 1 - depth + depth * powerOf(tooth + 1e-6f, sharp);
-    }
+    const float turns = t.fundamental / spacing / 2, depth = t.adjust[0], sharp = exp2Of(3 * t.adjust[1]);
+    multiplyKept(t, s, {turns, depth, sharp}, [=](float ratio) {
+        const float tooth = std::abs(sineOf(ratio * turns + 0.25f));
+        return 1 - depth + depth * powerOf(tooth + 1e-6f, sharp);
+    });
 }
 
+// Centre and width are in octaves, the centre from the fundamental on.
 void bandEQ(const ModuleMoment& t, Spectrum& s) {
-    const float toCentre = ratioToCutoff(t, t.adjust[2], 60);
-    const float octaves = 8 * t.adjust[0] - 4;  // of level: 24 dB
-    const float narrow = 1 / (0.1f * exp2Of(4.907f * t.adjust[1]));
-    for (int i = 0; i < s.count; ++i) {
-        const float distance = log2Of(s.ratio[i] * toCentre + 1e-9f) * narrow;
-        s.level[i] *= exp2Of(octaves * exp2Of(-std::min(distance * distance, 100.0f)));
-    }
+    constexpr float lowest = 60;
+    float centre = -log2Of(ratioToCutoff(t, t.adjust[2], lowest));
+    const float toNeighbour = log2Of(1 + exp2Of(-std::max(centre, 0.0f)));
+    const float width = std::max(toNeighbour / 2, 0.1f) + t.adjust[1] * (0.9f + 2 * t.adjust[1]);
+    // Below the note there is nothing to shape: the control's way starts where the band touches it.
+    const float start = centre - t.main * log2Of(20000 / lowest);
+    if (centre < 0) centre *= std::min(1.5f * width / -start, 1.0f);
+
+    const float gain = 8 * t.adjust[0] - 4, narrow = 1 / width;  // the gain in doublings: 24 dB
+    multiplyKept(t, s, {centre, gain, narrow}, [=](float ratio) {
+        const float distance = (log2Of(ratio) - centre) * narrow;
+        return exp2Of(gain * exp2Of(-std::min(distance * distance, 100.0f)));
+    });
 }
 
 void decay(const ModuleMoment& t, Spectrum& s) {
@@ -84,8 +105,8 @@ void decay(const ModuleMoment& t, Spectrum& s) {
 }
 
 void linearLowpass(const ModuleMoment& t, Spectrum& s) {
-    const float last = 1 + (heardPartials(t, s) - 1) * t.main * t.main,
-                slope = 1 / (1 + 128 * t.adjust[0] * t.adjust[0]);
+    const float heard = heardPartials(t, s), last = 1 + (heard - 1) * t.main * t.main;
+    const float slope = 1 / (1 + std::min(heard, 128.0f) * t.adjust[0] * t.adjust[0]);
     for (int i = 0; i < s.count; ++i) s.level[i] *= clamp01((last - s.ratio[i]) * slope + 1);
 }
 
@@ -97,22 +118,23 @@ void movingFilter(const ModuleMoment& t, Spectrum& s) {
     travelled += 4 * speed * std::abs(speed) * t.tick / range;
     travelled -= std::floor(travelled);
     const float centre = travelled + t.main, narrow = 1.2f * exp2Of(3.3f * t.adjust[0]) * range;
-    const float depth = t.adjust[2];
+    const float rest = restOf(t.adjust[2], 8), before = powerOfLevels(s);
     for (int i = 0; i < s.count; ++i) {
         const float turns = log2Of(s.ratio[i] + 1e-9f) / range - centre;
         const float distance = (turns - std::floor(turns + 0.5f)) * narrow;
-        s.level[i] *= 1 - depth + depth * exp2Of(-std::min(distance * distance, 100.0f));
+        s.level[i] *= rest + (1 - rest) * exp2Of(-std::min(distance * distance, 100.0f));
     }
+    makeUpForBand(s, before);
 }
 
 void brenn(const ModuleMoment& t, Spectrum& s) {
-    const float heat = 15 * t.main * t.main, sparse = 0.92f - 0.7f * t.adjust[0];
-    float& time = t.memory[0];
-    time += t.tick * 0.1f * exp2Of(7.6f * t.adjust[1]);
+    const float heat = t.main * (6 + 9 * t.main), sparse = 0.92f - 0.7f * t.adjust[0];
+    const float perHeight = 1 / (1 - sparse);
+    const float time = t.memory[0] += t.tick * 0.1f * exp2Of(7.6f * t.adjust[1]);
     const auto seed = static_cast<std::uint32_t>(seeds.stepOf(t.adjust[2])) * 65537u;
     for (int i = 0; i < s.count; ++i) {
         const std::uint32_t own = seed + static_cast<std::uint32_t>(i) * 4099u;
-        const float flame = clamp01((wander(own, time + 32 * hash01(own + 7)) - sparse) / (1 - sparse));
+        const float flame = clamp01((wander(own, time + harmonic.scatter[i]) - sparse) * perHeight);
         s.level[i] *= 1 + heat * flame * flame;
     }
 }
@@ -131,7 +153,7 @@ const ModuleKind kinds[] = {
      shape<cut<Pass::Low>>},
     {"Highpass Filter",
      ModuleKind::Filtering,
-     {{"Cutoff", &percentControl, 0.5f, "Takes what lies below, from 60 Hz to 20 kHz"},
+     {{"Cutoff", &percentControl, 0.36f, "Takes what lies below, from 20 Hz to 20 kHz"},
       resoControl,
       slopeControl,
       keytrackControl},
@@ -146,17 +168,19 @@ const ModuleKind kinds[] = {
     {"Comb Filter",
      ModuleKind::Filtering,
      {{"Spacing", &percentControl, 0.6f, "Distance of the teeth, from 20 Hz to 10 kHz"},
-      {"Depth", &percentControl, 0.8f, "How deep the gaps between them are"},
-      {"Sharp", &percentControl, 0.1f, "Narrows the teeth"},
+      {"Depth", &percentControl, 0.65f, "How deep the gaps between them are"},
+      {"Sharp", &percentControl, 0.2f, "Narrows the teeth"},
       {"Keytrk", &percentControl, 1, "How far it follows the keyboard"}},
-     shape<comb>},
+     shape<comb>,
+     floatsOf<KeptFactors>},
     {"Band EQ",
      ModuleKind::Filtering,
      {{"Freq", &percentControl, 0.6f, "Centre of the band, from 60 Hz to 20 kHz"},
-      {"Gain", &bipolarControl, 0.75f, "Raises or lowers it by up to 24 dB"},
-      {"Width", &percentControl, 0.5f, "Width of the band, up to three octaves"},
+      {"Gain", &bipolarControl, 0.67f, "Raises or lowers it by up to 24 dB"},
+      {"Width", &percentControl, 0.3f, "Width of the band, from one partial to three octaves"},
       {"Keytrk", &percentControl, 0, "How far it follows the keyboard"}},
-     shape<bandEQ>},
+     shape<bandEQ>,
+     floatsOf<KeptFactors>},
     {"Decay",
      ModuleKind::Filtering,
      {{"Time", &percentControl, 0.4f, "How fast the partials die away, from 50 ms to 20 s"},
@@ -173,12 +197,12 @@ const ModuleKind kinds[] = {
      {{"Position", &percentControl, 0.3f, "Where in the spectrum the band starts"},
       {"Reso", &percentControl, 0.3f, "Narrows the band"},
       {"Speed", &bipolarControl, 0.7f, "How fast it rises or falls, round and round"},
-      {"Depth", &percentControl, 0.9f, "How much is taken outside of the band"}},
+      {"Depth", &percentControl, 0.6f, "How much is taken outside of the band"}},
      shape<movingFilter>,
      1},
     {"Brenn",
      ModuleKind::Filtering,
-     {{"Heat", &percentControl, 0.6f, "Height of the flames: partials that flare up by chance"},
+     {{"Heat", &percentControl, 0.35f, "Height of the flames: partials that flare up by chance"},
       {"Peaks", &percentControl, 0.4f, "How many burn at a time"},
       {"Speed", &percentControl, 0.4f, "How fast they flicker"},
       {"Seed", &seeds, 0, "Another fire"}},

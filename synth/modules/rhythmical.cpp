@@ -17,6 +17,8 @@ constexpr const char* phrases[16] = {
     "9990999099909990", "9000009000900090", "9070503090705030", "9093909690939099",
 };
 
+constexpr float edgeSeconds = 0.004f;  // from silence to full level; a quicker step ticks on a bass note
+
 struct Step {
     std::uint32_t number;
     float position;  // 0..1 within it
@@ -32,45 +34,59 @@ void phrase(const ModuleMoment& t, Spectrum& s) {
     const Step step = stepAt(t, t.adjust[1]);
     const float set = static_cast<float>(phrases[numbers.stepOf(t.adjust[2])][step.number % 16] - '0') / 9;
     const float fall = exp2Of(-10 * t.adjust[0] * t.adjust[0] * step.position);
-    const float level = 1 - t.main + t.main * set * set * fall;
+    const float aim = 1 - t.main + t.main * set * set * fall, stride = t.tick / edgeSeconds;
+    const float level = t.seconds > 0 ? std::clamp(aim, t.memory[0] - stride, t.memory[0] + stride) : aim;
+    t.memory[0] = level;
     for (int i = 0; i < s.count; ++i) s.level[i] *= level;
 }
 
+struct Drops {
+    float aims[Spectrum::size], levels[Spectrum::size];
+    float lastStep;  // its number plus 1; 0 when the note begins
+};
+
 void randomDrops(const ModuleMoment& t, Spectrum& s) {
     const Step step = stepAt(t, t.adjust[1]);
-    float* drops = t.memory;
-    float& lastStep = t.memory[Spectrum::size];  // its number plus 1; 0 when the note begins
+    Drops& drops = memoryOf<Drops>(t);
     const auto mark = static_cast<float>(step.number % 65536 + 1);
-    const bool strike = lastStep != mark;
-    lastStep = mark;
+    const bool strike = drops.lastStep != mark;
+    drops.lastStep = mark;
 
     // Decay to a tenth takes from 20 ms to 2 s.
     const float fall = exp2Of(-3.32193f * t.tick / (0.02f * exp2Of(6.6439f * t.adjust[0])));
-    const float density = t.main * t.main, mix = t.adjust[2];
+    const float density = t.main * t.main, stride = t.tick / edgeSeconds;
     const std::uint32_t seed = t.seed + step.number * 8191u;
+    for (int i = 0; i < s.count; ++i) drops.aims[i] *= fall;
+    if (strike)
+        for (int i = 0; i < s.count; ++i)
+            if (hash01(seed + static_cast<std::uint32_t>(i) * 13u) < density) drops.aims[i] = 1;
+
+    // Drops are up to 6 dB louder than the steady sound, the more so the fewer there are.
+    const float rest = restOf(t.adjust[2], 3), height = (1 - rest) * (2 - density);
     for (int i = 0; i < s.count; ++i) {
-        const bool struck = strike && hash01(seed + static_cast<std::uint32_t>(i) * 13u) < density;
-        drops[i] = struck ? 1 : drops[i] * fall;
-        s.level[i] *= 1 - mix + mix * drops[i];
+        const float risen = drops.levels[i] + stride, aim = drops.aims[i];
+        drops.levels[i] = risen < aim ? risen : aim;
+        s.level[i] *= rest + height * drops.levels[i];
     }
 }
 
 const ModuleKind kinds[] = {
     {"Phrase",
      ModuleKind::Rhythmical,
-     {{"Depth", &percentControl, 0.9f, "How far the phrase shapes the volume"},
-      {"Decay", &percentControl, 0.4f, "Lets each step die away"},
+     {{"Depth", &percentControl, 0.8f, "How far the phrase shapes the volume"},
+      {"Decay", &percentControl, 0.17f, "Lets each step die away"},
       {"Speed", &speeds, 0.6f, "Length of a step"},
       {"Phrase", &numbers, 0, "One of sixteen rhythms"}},
-     shape<phrase>},
+     shape<phrase>,
+     1},
     {"Random Drops",
      ModuleKind::Rhythmical,
-     {{"Density", &percentControl, 0.4f, "How many partials are struck at each step"},
-      {"Decay", &percentControl, 0.5f, "How long they ring, from 20 ms to 2 s"},
+     {{"Density", &percentControl, 0.6f, "How many partials are struck at each step"},
+      {"Decay", &percentControl, 0.65f, "How long they ring, from 20 ms to 2 s"},
       {"Speed", &speeds, 0.6f, "Length of a step"},
-      {"Mix", &percentControl, 1, "From the steady sound to the drops alone"}},
+      {"Mix", &percentControl, 0.85f, "From the steady sound to the drops alone"}},
      shape<randomDrops>,
-     Spectrum::size + 1},
+     floatsOf<Drops>},
 };
 
 }  // namespace

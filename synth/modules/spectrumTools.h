@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "synth/Spectrum.h"
@@ -27,26 +28,96 @@ inline float powerOfLevels(const Spectrum& s) {
     return sum;
 }
 
+// Gives back a share, in decibels, of the power that has been lost, but raises no level by more than `most` times.
+inline void restorePower(Spectrum& s, float before, float share, float most = 1e6f) {
+    const float factor = std::min(powerOf((before + 1e-20f) / (powerOfLevels(s) + 1e-20f), share / 2), most);
+    for (int i = 0; i < s.count; ++i) s.level[i] *= factor;
+}
+
 // How many partials of this note can be heard: where a control that counts them ends, so that all of its way matters.
 inline float heardPartials(const ModuleMoment& t, const Spectrum& s) {
     return std::clamp(20000 / t.fundamental, 1.0f, static_cast<float>(s.partials));
 }
 
-// Mean level of each partial's neighbours up to `reach` on both sides; 0 leaves the levels as they are.
+// A place among the partials, 0..last. On high notes the upper places move closer, so that the last is still heard.
+inline float heardPlace(const ModuleMoment& t, const Spectrum& s, float place, float last) {
+    const float top = std::max(0.9f * heardPartials(t, s) - 1, 0.0f), knee = top / 2;
+    return top < last && place > knee ? knee + (place - knee) * (top - knee) / (last - knee) : place;
+}
+
+// What a depth or mix control leaves of the sound that it takes away: from 1 to 0, and fairly even in decibels over
+// so many halvings.
+inline float restOf(float x, float halvings) {
+    const float end = exp2Of(-halvings);
+    return std::max(exp2Of(-halvings * x * (1 + x) / 2) - end, 0.0f) / (1 - end);
+}
+
+// Mean level of each partial's neighbours up to `reach`, at most 31, on both sides; 0 leaves the levels as they are.
 inline void neighbourMeans(const Spectrum& s, float reach, float* means) {
-    float sums[Spectrum::size + 1];
-    sums[0] = 0;
-    for (int i = 0; i < s.count; ++i) sums[i + 1] = sums[i] + s.level[i];
-    const auto sumUpTo = [&](float edge) {
-        edge = std::clamp(edge, 0.0f, static_cast<float>(s.count));
-        const int whole = std::min(static_cast<int>(edge), s.count - 1);
-        return sums[whole] + (edge - static_cast<float>(whole)) * s.level[whole];
-    };
+    constexpr int margin = 32;
+    float room[margin + Spectrum::size + 1 + margin];
+    float* const sums = room + margin;  // of the levels below each partial
+    std::fill_n(room, margin + 1, 0.0f);
+    float sum = 0;
+    for (int i = 0; i < s.count; ++i) sums[i + 1] = sum += s.level[i];
+    std::fill_n(sums + s.count + 1, margin, sum);
+
+    const int whole = static_cast<int>(reach);
+    const float share = reach - static_cast<float>(whole), count = static_cast<float>(s.count);
+    const float *const below = sums - whole, *const above = sums + whole + 1;
     for (int i = 0; i < s.count; ++i) {
-        const float from = std::max(static_cast<float>(i) - reach, 0.0f);
-        const float to = std::min(static_cast<float>(i + 1) + reach, static_cast<float>(s.count));
-        means[i] = (sumUpTo(to) - sumUpTo(from)) / (to - from);
+        const float from = static_cast<float>(i) - reach, to = static_cast<float>(i + 1) + reach;
+        const float within = (1 - share) * (above[i] - below[i]) + share * (above[i + 1] - below[i - 1]);
+        means[i] = within / ((to < count ? to : count) - (from > 0 ? from : 0));
     }
+}
+
+// A module's memory as the floats, and nothing else, that a type is made of.
+template <typename Memory>
+Memory& memoryOf(const ModuleMoment& t) {
+    return *reinterpret_cast<Memory*>(t.memory);
+}
+template <typename Memory>
+constexpr int floatsOf = sizeof(Memory) / sizeof(float);
+
+// What numbers that a module keeps for its partials were worked out from.
+class Premises {
+public:
+    using Values = std::array<float, 3>;
+
+    // True when they have to be worked out anew. Partials that have left their harmonics may be anywhere next time.
+    bool changeTo(const Spectrum& s, const Values& values) {
+        const auto count = static_cast<float>(s.count);
+        const bool changed = s.retuned || count != count_ || values != values_;
+        values_ = values;
+        count_ = s.retuned ? 0 : count;
+        return changed;
+    }
+
+private:
+    Values values_;
+    float count_;
+};
+
+// A factor for each partial that stays until a control or the pitch moves.
+struct KeptFactors {
+    // `values` holds all that factorOf(ratio) depends on.
+    template <typename FactorOf>
+    void update(const Spectrum& s, const Premises::Values& values, FactorOf factorOf) {
+        if (!premises.changeTo(s, values)) return;
+        for (int i = 0; i < s.count; ++i) factors[i] = factorOf(s.ratio[i]);
+    }
+
+    float factors[Spectrum::size];
+    Premises premises;
+};
+
+// For a module whose memory is KeptFactors.
+template <typename FactorOf>
+void multiplyKept(const ModuleMoment& t, Spectrum& s, const Premises::Values& values, FactorOf factorOf) {
+    KeptFactors& kept = memoryOf<KeptFactors>(t);
+    kept.update(s, values, factorOf);
+    for (int i = 0; i < s.count; ++i) s.level[i] *= kept.factors[i];
 }
 
 // Many equal partials that start together add up to a sharp pulse. This keeps its peak within reach of a sawtooth's.

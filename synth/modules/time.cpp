@@ -10,14 +10,20 @@ const kxParameterTypeString offOn{"Off|On"};
 
 constexpr float inaudible = 1e-4f;
 
+struct Tail {
+    float held[Spectrum::size];
+    KeptFactors falls;  // what a tick leaves
+};
+
 void tail(const ModuleMoment& t, Spectrum& s) {
-    const float length = 0.05f * exp2Of(8.6439f * t.main), level = t.adjust[0];  // seconds to a tenth
-    const float rate = -3.32193f * t.tick / length, damping = t.adjust[1];
-    float* held = t.memory;
+    const float length = 0.15f * exp2Of(7.0589f * t.main), level = t.adjust[0];  // seconds to a tenth
+    const float rate = -3.32193f * t.tick / length, damping = 0.7f * t.adjust[1];
+    Tail& tail = memoryOf<Tail>(t);
+    tail.falls.update(s, {rate, damping}, [=](float ratio) { return exp2Of(rate * powerOf(ratio, damping)); });
     for (int i = 0; i < s.count; ++i) {
-        const float left = held[i] * exp2Of(rate * exp2Of(damping * log2Of(s.ratio[i])));
-        held[i] = s.level[i] > left ? s.level[i] : left;
-        s.level[i] = s.level[i] > level * left ? s.level[i] : level * left;
+        const float now = s.level[i], left = tail.held[i] * tail.falls.factors[i], ringing = level * left;
+        tail.held[i] = now > left ? now : left;
+        s.level[i] = now > ringing ? now : ringing;
     }
     s.ringing |= largestLevel(s) > inaudible;
 }
@@ -32,14 +38,16 @@ struct Echo {
     float place;             // in the ring
     float quietMoments;      // since anything was recorded
 };
-static_assert(sizeof(Echo) / sizeof(float) <= moduleMemory);
+static_assert(floatsOf<Echo> <= moduleMemory);
 
 struct BandTable {
     BandTable() {
         for (int i = 0; i < Spectrum::size; ++i)
             band[i] = i < 32 ? i : 32 + static_cast<int>(7.99f * std::log2(static_cast<float>(i) / 32));
+        for (int i = Spectrum::size - 1; i >= 0; --i) octaves[band[i]] = std::log2(static_cast<float>(i + 1));
     }
     std::array<int, Spectrum::size> band;
+    std::array<float, Echo::bands> octaves;  // from the fundamental up to where the band begins
 };
 const BandTable bandTable;
 
@@ -51,14 +59,14 @@ float momentsInTick(const ModuleMoment& t) {
 }
 
 void repeater(const ModuleMoment& t, Spectrum& s) {
-    Echo& e = *reinterpret_cast<Echo*>(t.memory);
+    Echo& e = memoryOf<Echo>(t);
     const int moment = static_cast<int>(e.place);
     const float share = e.place - static_cast<float>(moment);
     const float* now = e.ring[moment];
     const float* next = e.ring[(moment + 1) % Echo::moments];
     float echo[Echo::bands];
     for (int b = 0; b < Echo::bands; ++b) {
-        const float damping = exp2Of(-0.08f * t.adjust[2] * static_cast<float>(b));
+        const float damping = exp2Of(-0.25f * t.adjust[2] * bandTable.octaves[b]);
         echo[b] = (now[b] + share * (next[b] - now[b])) * 0.97f * t.adjust[0] * damping;
     }
     // Bands hold level times harmonic, which is even for a sawtooth.
@@ -83,11 +91,11 @@ void repeater(const ModuleMoment& t, Spectrum& s) {
 const ModuleKind kinds[] = {
     {"Tail",
      ModuleKind::Time,
-     {{"Length", &percentControl, 0.6f, "How long each partial rings on, from 50 ms to 20 s"},
+     {{"Length", &percentControl, 0.5f, "How long each partial rings on, from 150 ms to 20 s"},
       {"Level", &percentControl, 0.7f, "Volume of what rings on"},
-      {"Damping", &percentControl, 0.3f, "Lets high partials die sooner"}},
+      {"Damping", &percentControl, 0.4f, "Lets high partials die sooner"}},
      shape<tail>,
-     Spectrum::size},
+     floatsOf<Tail>},
     {"Repeater",
      ModuleKind::Time,
      {{"Time", &percentControl, 0.6f, "Time between the echoes of the spectrum, from 20 ms to 2 s"},
@@ -95,7 +103,7 @@ const ModuleKind kinds[] = {
       {"Sync", &offOn, 0, "Time follows the song: 1/32 to 8/4"},
       {"Damping", &percentControl, 0.2f, "Takes highs from each echo"}},
      shape<repeater>,
-     sizeof(Echo) / sizeof(float)},
+     floatsOf<Echo>},
 };
 
 }  // namespace

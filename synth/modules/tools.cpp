@@ -5,13 +5,22 @@
 namespace Zov::Spectral {
 namespace {
 
+// The place, 0..63, that a control picks.
+float placeOf(const ModuleMoment& t, const Spectrum& s, float x) {
+    return heardPlace(t, s, 63 * x * x, 63);
+}
+
+// 0 for the partials below the place, 1 from there on.
+float shareFrom(float place, int i) {
+    return clamp01(static_cast<float>(i + 1) - place);
+}
+
 void adder(const ModuleMoment& t, Spectrum& s) {
-    const float slope = 2 * t.adjust[0], first = 1 + 63 * t.adjust[1] * t.adjust[1];
+    const float slope = t.adjust[0], first = placeOf(t, s, t.adjust[1]);
     // The flatter the slope, the more partials add up.
     const float even = evenLevel(heardPartials(t, s));
-    const float level = t.loudness * t.main * t.main * powerOf(even, std::max(1 - slope, 0.0f));
-    for (int i = 0; i < s.count; ++i)
-        s.level[i] += level * exp2Of(-slope * harmonic.log2[i]) * clamp01(harmonic.number[i] - first + 1);
+    const float level = t.loudness * 1.5f * t.main * powerOf(even, 1 - slope / 2);
+    for (int i = 0; i < s.count; ++i) s.level[i] += level * exp2Of(-slope * harmonic.log2[i]) * shareFrom(first, i);
 }
 
 void constant(const ModuleMoment& t, Spectrum& s) {
@@ -31,21 +40,33 @@ void enhancer(const ModuleMoment& t, Spectrum& s) {
         const float contrast = amount * log2Of((s.level[i] + 1e-9f) / (means[i] + 1e-9f));
         s.level[i] *= exp2Of(std::min(contrast, 3.0f));
     }
-    const float keep = std::sqrt((before + 1e-20f) / (powerOfLevels(s) + 1e-20f));
-    for (int i = 0; i < s.count; ++i) s.level[i] *= keep;
+    restorePower(s, before, 1);
 }
 
 void clip(const ModuleMoment& t, Spectrum& s) {
     const float before = powerOfLevels(s);
     const float ceiling = largestLevel(s) * exp2Of(-9 * (1 - t.main));
     for (int i = 0; i < s.count; ++i) s.level[i] = s.level[i] < ceiling ? s.level[i] : ceiling;
-    const float after = powerOfLevels(s);
-    const float makeUp = powerOf((before + 1e-20f) / (after + 1e-20f), 0.35f * t.adjust[0]);
-    for (int i = 0; i < s.count; ++i) s.level[i] *= makeUp;
+    restorePower(s, before, t.adjust[0]);
 }
 
+// Of the partials up to a ratio.
+float smallestLevel(const Spectrum& s, float highest) {
+    float lanes[16];
+    std::fill_n(lanes, 16, s.level[0]);
+    for (int i = 0; i < s.count; i += 16)
+        for (int k = 0; k < 16; ++k) {
+            const float level = s.level[i + k];
+            lanes[k] = (s.ratio[i + k] <= highest) & (level < lanes[k]) ? level : lanes[k];
+        }
+    return *std::min_element(lanes, lanes + 16);
+}
+
+// The level goes from the softest partial that is heard, at most 54 dB down, to the loudest.
 void threshold(const ModuleMoment& t, Spectrum& s) {
-    const float lowest = largestLevel(s) * exp2Of(-8 * (1 - t.main)) + 1e-12f;
+    const float loudest = largestLevel(s) + 1e-12f;
+    const float range = std::max(smallestLevel(s, heardPartials(t, s)) / loudest, 1.0f / 512);
+    const float lowest = loudest * powerOf(range, 1 - t.main);
     const float steepness = 8 * exp2Of(-4 * t.adjust[0]);
     for (int i = 0; i < s.count; ++i) {
         const float below = std::min(log2Of(s.level[i] / lowest + 1e-9f), 0.0f);
@@ -54,22 +75,25 @@ void threshold(const ModuleMoment& t, Spectrum& s) {
 }
 
 void noise(const ModuleMoment& t, Spectrum& s) {
-    const float amount = t.main, first = 1 + 63 * t.adjust[1] * t.adjust[1];
-    float& time = t.memory[0];
-    time += t.tick * 0.2f * exp2Of(7.9658f * t.adjust[0]);
+    const float amount = t.main, first = placeOf(t, s, t.adjust[1]);
+    const float time = t.memory[0] += t.tick * 0.2f * exp2Of(7.9658f * t.adjust[0]);
+    const std::uint32_t seed = t.seed;
     for (int i = 0; i < s.count; ++i) {
-        const std::uint32_t own = t.seed + static_cast<std::uint32_t>(i) * 4099u;
-        const float swing = 2 * wander(own, time + 32 * hash01(own + 7)) - 1;
-        s.level[i] *= 1 + amount * swing * clamp01(harmonic.number[i] - first + 1);
+        const std::uint32_t own = seed + static_cast<std::uint32_t>(i) * 4099u;
+        const float swing = 2 * wander(own, time + harmonic.scatter[i]) - 1;
+        s.level[i] *= 1 + amount * swing * shareFrom(first, i);
     }
 }
 
 void discreteAdder(const ModuleMoment& t, Spectrum& s) {
-    const float spacing = 1 + 31 * t.adjust[1] * t.adjust[1];
-    const int count = 1 + static_cast<int>(31 * t.adjust[2] + 0.5f);
-    const float level = t.loudness * t.main * t.main * evenLevel(static_cast<float>(count));
-    float place = 63 * t.adjust[0] * t.adjust[0];
-    for (int k = 0; k < count && place < static_cast<float>(s.count - 1); ++k, place += spacing) {
+    // Spacing and count share what room there is above the first partial.
+    float place = placeOf(t, s, t.adjust[0]);
+    const float room = std::max(0.9f * heardPartials(t, s) - 1 - place, 1.0f);
+    const float spacing = 1 + (std::min(room, 32.0f) - 1) * t.adjust[1] * t.adjust[1];
+    const float count = 1 + std::min(room / spacing, 31.0f) * t.adjust[2];
+    const float full = t.loudness * 1.5f * t.main * evenLevel(count);
+    for (float left = count; left > 0 && place < static_cast<float>(s.count - 1); --left, place += spacing) {
+        const float level = full * std::min(left, 1.0f);
         const int i = static_cast<int>(place);
         const float next = clamp01((place - static_cast<float>(i) - 0.5f) * 4 + 0.5f);  // a quick blend
         s.level[i] += level * (1 - next);
@@ -80,13 +104,13 @@ void discreteAdder(const ModuleMoment& t, Spectrum& s) {
 const ModuleKind kinds[] = {
     {"Adder",
      ModuleKind::Tools,
-     {{"Level", &percentControl, 0.6f, "Adds partials of this level"},
-      {"Slope", &percentControl, 0.4f, "From equally loud to falling steeply"},
+     {{"Level", &percentControl, 0.45f, "Adds partials of this level"},
+      {"Slope", &percentControl, 0.35f, "From equally loud to falling like a sawtooth"},
       {"Start", &percentControl, 0.2f, "The first partial that is added to, 1 to 64"}},
      shape<adder>},
     {"Constant",
      ModuleKind::Tools,
-     {{"Level", &percentControl, 0.7f, "Replaces the sound with equally loud partials"},
+     {{"Level", &percentControl, 0.85f, "Replaces the sound with equally loud partials"},
       {"Start", &percentControl, 0, "The first of them"},
       {"End", &percentControl, 0.3f, "The last of them"}},
      shape<constant>},
@@ -114,10 +138,10 @@ const ModuleKind kinds[] = {
      1},
     {"Discrete Adder",
      ModuleKind::Tools,
-     {{"Level", &percentControl, 0.6f, "Adds single partials of this level"},
+     {{"Level", &percentControl, 0.35f, "Adds single partials of this level"},
       {"Partial", &percentControl, 0.3f, "Place of the first one, 1 to 64"},
       {"Spacing", &percentControl, 0.3f, "Distance to the next"},
-      {"Count", &percentControl, 0.1f, "How many, 1 to 32"}},
+      {"Count", &percentControl, 0.2f, "How many, from one to all that are heard, 32 at most"}},
      shape<discreteAdder>},
 };
 

@@ -12,6 +12,7 @@
 
 #include "engine/dsp/Fourier.h"
 #include "synth/Engine.h"
+#include "synth/modules/spectrumTools.h"
 
 namespace {
 
@@ -76,14 +77,14 @@ TEST_P(Module, IsTheSameInVectors) {
     }
 }
 
-// A note of 64 partials, which end at 4.2 kHz, while one control follows a course from 0 to 1. `main` is where the
-// first control stands otherwise.
+// A note of 64 partials, which end at 4.2 kHz, or of two tones of 32, while one control follows a course from 0 to 1.
+// `main` is where the first control stands otherwise.
 std::vector<float> play(const ModuleKind& kind, float main, int control, float (*course)(float)) {
     static const auto noiseBands = NoiseBands::forRate(44100);  // made once for all engines
     const auto engine = std::make_unique<Engine>();
     engine->prepare(44100);
     engine->setWaves(std::make_unique<const WaveFiles>(files));
-    engine->setParameter(NumSine, 0.4f);
+    engine->setParameter(NumSine, std::string(kind.name) == "Second Tone" ? 0.2f : 0.4f);
     engine->setParameter(Env1Attack, 0.35f);
     engine->setModule(0, &kind);
     for (int i = 1; i < 5; ++i) engine->setParameter(slotParameter(0, i), kind.controls[i].initial);
@@ -161,6 +162,114 @@ TEST(Modules, SecondToneLeavesWithoutClick) {
     engine->render(&left[11025], &right[11025], 11025, 0, 0);
     left.erase(left.begin(), left.begin() + 8192);
     EXPECT_LT(loudestClick(left), -70);
+}
+
+// A module at work on a sawtooth, with its controls as it is loaded.
+struct Bench {
+    explicit Bench(const char* name, float fundamental = 261.6f) : kind(*findModule(name)) {
+        moment.main = kind.controls[0].initial;
+        for (int i = 0; i < 4; ++i) moment.adjust[i] = kind.controls[i + 1].initial;
+        moment.fundamental = fundamental;
+        moment.tickBeats = 0.003;
+    }
+    const Spectrum& tick() {
+        spectrum.partials = Spectrum::size;
+        spectrum.count = std::min(static_cast<int>(20000 / moment.fundamental + 16) / 16 * 16, Spectrum::size);
+        spectrum.level = harmonic.inverse;
+        spectrum.ratio = harmonic.number;
+        spectrum.left.fill(1);
+        spectrum.right.fill(1);
+        moment.memory = memory.data();
+        kind.shape.plain(moment, spectrum);
+        moment.seconds += moment.tick;
+        moment.beat += moment.tickBeats;
+        return spectrum;
+    }
+    float level(int ticks = 1) {  // dB over the sawtooth's
+        float power = 0;
+        for (int i = 0; i < ticks; ++i) power += powerOfLevels(tick());
+        return 10 * std::log10(power / static_cast<float>(ticks) / 1.64f);
+    }
+
+    const ModuleKind& kind;
+    ModuleMoment moment;
+    Spectrum spectrum;
+    std::vector<float> memory = std::vector<float>(moduleMemory);
+};
+
+TEST_P(Module, LoadingItKeepsTheLevel) {
+    if (kind.group == ModuleKind::WaveBased || std::string(kind.name) == "Decay") return;
+    EXPECT_NEAR(Bench(kind.name).level(4000), 0, 4.5f);
+}
+
+TEST(Modules, KeptFactorsFollowControlsAndPitch) {
+    for (const char* name : {"Sync", "Comb Filter", "Band EQ"})
+        for (int change = 0; change < 4; ++change) {
+            Bench used(name), fresh(name);
+            used.tick();
+            for (ModuleMoment* t : {&used.moment, &fresh.moment})
+                *std::array{&t->main, &t->adjust[0], &t->adjust[1], &t->fundamental}[change] *= 0.6f;
+            EXPECT_EQ(used.tick().level, fresh.tick().level) << name << change;
+        }
+}
+
+TEST(Modules, NoNoteFallsThroughAFilter) {
+    for (float fundamental = 130; fundamental < 520; fundamental *= 1.03f) {
+        Bench band("Bandpass Filter", fundamental), low("Lowpass Filter", 2 * fundamental);
+        band.moment.adjust[0] = 1;
+        EXPECT_GT(band.level(), -7) << fundamental;
+        low.moment.main = 0;
+        EXPECT_GT(low.level(), -28) << fundamental;
+    }
+}
+
+TEST(Modules, ControlsThatCountPartialsStayWithinHearing) {
+    for (const auto& [name, control] : {std::pair{"Adder", 1}, {"Noise", 1}, {"Discrete Adder", 0}, {"5 Sines", 0}}) {
+        Bench near(name, 1047), end(name, 1047);
+        near.moment.adjust[control] = 0.9f;
+        end.moment.adjust[control] = 1;
+        const float* const levels = near.tick().level.data();
+        EXPECT_FALSE(std::equal(levels, levels + 17, end.tick().level.data())) << name;  // up to 18 kHz
+    }
+}
+
+TEST(Modules, RhythmsTakeFourMillisecondsToOpen) {
+    for (const char* name : {"Phrase", "Random Drops"}) {
+        Bench bench(name);
+        bench.moment.main = 1;
+        float steepest = 0, last = bench.tick().level[0];
+        for (int i = 0; i < 1000; ++i) {
+            const float level = bench.tick().level[0];
+            steepest = std::max(steepest, level - last);
+            last = level;
+        }
+        EXPECT_NEAR(steepest, 1.45f / 4, 0.05f) << name;
+    }
+}
+
+TEST(Modules, SecondToneLeavesTheFirstItsPartials) {
+    Bench bench("Second Tone", 65.4f);
+    const Spectrum& s = bench.tick();
+    EXPECT_EQ(s.ratio[305], 306);  // 20 kHz
+    EXPECT_EQ(s.count, Spectrum::size);
+}
+
+TEST(Modules, NeighbourMeansAreThePlainOnes) {
+    Bench bench("Gain");
+    const Spectrum& s = bench.tick();
+    for (const float reach : {0.0f, 0.4f, 7.7f, 31.0f}) {
+        float means[Spectrum::size];
+        neighbourMeans(s, reach, means);
+        for (int i = 0; i < s.count; ++i) {
+            float sum = 0, weights = 0;
+            for (int k = 0; k < s.count; ++k) {
+                const float weight = clamp01(reach + 1 - static_cast<float>(std::abs(k - i)));
+                sum += weight * s.level[k];
+                weights += weight;
+            }
+            ASSERT_NEAR(means[i], sum / weights, 1e-5f) << reach << ' ' << i;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Module, testing::ValuesIn(moduleKinds()), [](const auto& info) {
