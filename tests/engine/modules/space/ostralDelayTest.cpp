@@ -83,6 +83,18 @@ TEST(OstralDelay, PreparesItselfWhenNobodyDid) {
     EXPECT_EQ(signal, noise(512)) << "at first it adds nothing";
 }
 
+TEST(OstralDelay, BringsUpNoOldSoundWhenTimeGrowsDuringARest) {
+    RunningModule delay("OstralDelay");
+    delay.set("Feedback", 0);
+    delay.set("Mix", 1);
+    delay.process(noise(48000));
+    delay.ringOut(480000);
+    ASSERT_TRUE(delay.isSilent());
+    delay.render(9600);
+    delay.set("Time", 1);  // 4 s and 8 s
+    EXPECT_LT(peakOf(delay.process(silence(8 * 48000))), 1e-5f);
+}
+
 TEST(OstralDelay, ForgetsItsLineWhenTold) {
     RunningModule delay("OstralDelay");
     delay.set("Mix", 1);
