@@ -239,7 +239,7 @@ private:
     }
 
     Glide mix_{glides_}, drive_{glides_}, clipLevel_{glides_}, rectify_{glides_};
-    float steps_ = 1, stepSize_ = 1, stepOffset_ = 0, noiseAmount_ = 0;  // steps_: between 0 and 1
+    float steps_ = 1, stepSize_ = 1, stepOffset_ = 0, noiseAmount_ = 0;  // steps_: so many lie between 0 and 1
     bool clips_ = false;
     Noise noise_;
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <numbers>
 
 #include "engine/dsp/Lanes.h"
@@ -20,12 +19,6 @@ double chirp(double time) {
     const double level = time < 0 ? 1 + time / 1.1 : std::exp(-time / 2.6);
     const double cycles = time < 0 ? 0.9 * time : 5 * time + 5.33 * (std::exp(-time / 1.3) - 1);
     return -0.95 * level * std::cos(2 * std::numbers::pi * cycles);
-}
-
-Lanes lanesAt(const float* first) {
-    Lanes values;
-    std::memcpy(&values, first, sizeof values);
-    return values;
 }
 
 }  // namespace
@@ -52,11 +45,11 @@ void Spring::convolve(float x) {
     history_[position_] = history_[position_ + tapCount] = x;
 
     const float* const past = &history_[position_];
-    const auto products = [&](int first) { return lanesAt(&taps_[first]) * lanesAt(past + first); };
+    const auto products = [&](int first) { return loadLanes(&taps_[first]) * loadLanes(past + first); };
     Lanes sum{};
     for (int i = tapCount - 16; i >= 0; i -= 16)  // the newest last: it has only just been stored
         sum += (products(i + 12) + products(i + 8)) + (products(i + 4) + products(i));
-    held_ = (sum[0] + sum[1]) + (sum[2] + sum[3]);
+    held_ = sumOfLanes(sum);
 }
 
 }  // namespace Zov::N4
