@@ -29,7 +29,7 @@ void QtGui::reparent(void* hostWindow, int dx, int dy) {
     std::unique_ptr<QWindow> host(hostWindow ? QWindow::fromWinId(reinterpret_cast<WId>(hostWindow)) : nullptr);
     windowHandle()->setParent(host.get());
     host_ = std::move(host);  // the one before would take the editor's window with it
-    if (hostWindow) move(dx, dy);
+    if (hostWindow) placeAt(dx, dy);
     show();
     setFocus(Qt::OtherFocusReason);
 }
@@ -38,6 +38,12 @@ void QtGui::detach() {
     closePopups();
     if (windowHandle()) windowHandle()->setParent(nullptr);
     host_.reset();
+    QGuiApplication::sync();  // the host may destroy its window next, and with it all that is still inside
+}
+
+// move() would leave room for a frame, and takes for one whatever lies around the host's window.
+void QtGui::placeAt(int x, int y) {
+    setGeometry(x, y, width(), height());
 }
 
 // The host's event loop may know nothing of Qt's.

@@ -23,6 +23,7 @@ public:
     void setModifierGetter(std::unique_ptr<ModifierGetter> getter) override;
 
 protected:
+    void placeAt(int x, int y);  // in the host's window
     void enterEvent(QEvent* event) override;
 
 private:

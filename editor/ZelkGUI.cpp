@@ -1,6 +1,7 @@
 #include "editor/ZelkGUI.h"
 
 #include <QtCore/QFile>
+#include <QtWidgets/QToolTip>
 
 #include "editor/CFenwrightController.h"
 #include "editor/InfoText.h"
@@ -17,11 +18,23 @@ namespace {
 
 constexpr int windowWidth = 1175;  // on every page
 
+// In the colours of the help panel. They are the application's: those of a host that has its own stay.
+void styleToolTips() {
+    if (!qobject_cast<kxApplication*>(qApp)) return;
+    QPalette tips = QToolTip::palette();
+    for (const auto role : {QPalette::ToolTipBase, QPalette::Window}) tips.setColor(role, QColor(0x2d2d2d));
+    for (const auto role : {QPalette::ToolTipText, QPalette::WindowText}) tips.setColor(role, QColor(0xbbbbbb));
+    QToolTip::setPalette(tips);
+    QToolTip::setFont(QFont("Arial", 8));
+}
+
 }  // namespace
 
 ZelkGUI::ZelkGUI(CFenwrightPlugin& plugin, ZelkController& synthController)
     : CFenwrightGUI(plugin), form_(std::make_unique<Ui_Zelk>()) {
     menuColours_ = ZelkMenu(this).colours;
+    styleToolTips();
+    setAttribute(Qt::WA_AlwaysShowToolTips);  // inside the host's window the editor is active only after a click
     showsToolTips_ = QVariant(PluginSettings::value("ShowTooltips").value_or("true")).toBool();
     kxApplication::setShowToolTips(showsToolTips_);
     for (int i = 0; i < moduleCount; ++i) {
@@ -94,10 +107,11 @@ void ZelkGUI::setHeight(int newHeight) {
     setFixedSize(windowWidth, newHeight);
     if (auto* host =
             dynamic_cast<zovPlugin::IDSPParentInterface*>(plugin().queryInterface(zov::InterfaceId::DspParent))) {
-        const std::int32_t size[] = {windowWidth, newHeight};
+        std::int32_t size[2];
+        getSize(size[0], size[1]);  // in the screen's pixels
         tell(*host, DataKey::EditorSize, size);
     }
-    move(0, 0);
+    placeAt(0, 0);
 }
 
 void ZelkGUI::showInfo(QString name) {

@@ -35,7 +35,6 @@ View::View(Instance& instance) : instance_(instance), display_(XOpenDisplay(null
 View::~View() {
     content_->DeleteViewContainer();
     content_.reset();
-    instance_.module().handleEvents(50);  // lets go of the window
     XDestroyWindow(display_, window_);
     XCloseDisplay(display_);
 }

@@ -264,8 +264,9 @@ void Zelk::pollObserver() {
     engine_.reclaimWaves();
 
     SpectrumShot& shot = engine_.shot;
-    const bool taken = shot.state.load(std::memory_order_acquire) == SpectrumShot::Taken;
     const bool sounding = engine_.soundingPartials() > 0;
+    // A note's last shot arrives together with its end, and would stay.
+    const bool taken = sounding && shot.state.load(std::memory_order_acquire) == SpectrumShot::Taken;
     if (taken) {
         displays_.draw(shot, slotOf("Wave"));
         waveFrames_ = shot.waveFrame;

@@ -25,3 +25,19 @@ TEST_F(EmbeddedEditorTest, MovesFromOneHostWindowToAnother) {
     embedIn(first);
     plugin.reset();  // before the host has detached the editor
 }
+
+TEST_F(EmbeddedEditorTest, StaysInPlaceInANestedWindow) {
+    if (QGuiApplication::platformName() != "xcb") GTEST_SKIP() << "there is no display";
+    QWindow outer, inner(&outer);
+    outer.setGeometry(0, 0, 1200, 620);
+    inner.setGeometry(7, 20, 1175, 585);
+    outer.show();
+    inner.show();
+    editor->reparent(reinterpret_cast<void*>(inner.winId()), 0, 0);
+    for (const char* button : {"WavePageButton", "EasyPageButton"}) {
+        press(button);
+        QGuiApplication::sync();
+        EXPECT_EQ(editor->windowHandle()->mapToGlobal({}), inner.mapToGlobal({})) << button;
+    }
+    editor->detach();
+}

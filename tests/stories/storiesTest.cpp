@@ -12,6 +12,7 @@
 #include "kxQtGUI/kxPushButton.h"
 #include "platform/os/system.h"
 #include "synth/StateBlock.h"
+#include "synth/ZelkDSP.h"
 #include "synth/dataKeys.h"
 #include "synth/macros.h"
 #include "tests/editor/User.h"
@@ -164,6 +165,28 @@ TEST_F(Story, Pages) {
     EXPECT_EQ(next.page(), "WavePage");
     EXPECT_EQ(next.height, 403);
     EXPECT_TRUE(next.find<QPushButton>("WavePageButton")->isChecked());
+}
+
+TEST_F(Story, EnlargedEditor) {
+    qputenv("QT_SCALE_FACTOR", "2");
+    Desk desk;
+    qunsetenv("QT_SCALE_FACTOR");
+    desk.click("WavePageButton");
+    EXPECT_EQ(QSize(desk.width, desk.height), 2 * QSize(1175, 403));
+}
+
+TEST_F(Story, SpectrumEmptiesWithTheSound) {
+    Desk desk;
+    const auto isEmpty = [&] {
+        const Zelk::View view = dynamic_cast<ZelkDSP&>(*desk.root().root()).synth().mainView();
+        return std::ranges::all_of(view.columns, [](DisplayColumn column) { return column.total == 0; });
+    };
+    desk.root().setParameter(Env1Release, 0);
+    desk.play(chordDown, 0.3);
+    EXPECT_FALSE(isEmpty());
+    desk.wait();
+    desk.play(chordUp, 0.3);
+    EXPECT_TRUE(isEmpty());
 }
 
 TEST_F(Story, Preset) {

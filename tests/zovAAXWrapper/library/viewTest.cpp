@@ -107,6 +107,14 @@ TEST_F(ProductView, KnobIsAutomation) {
     EXPECT_GT(volume->GetNormalizedValue(), before + 0.05);
 }
 
+TEST_F(ProductView, OutlivesAWindowThatIsDestroyedAtOnce) {
+    for (int i = 0; i < 3; ++i) {
+        View view(*instance);
+        wait(view);
+        EXPECT_TRUE(Mouse(view).hasEditor()) << i;
+    }
+}
+
 TEST_F(ProductView, PagesResizeTheWindowAndReturnWithTheSession) {
     std::vector<Chunk> session;
     {
