@@ -13,10 +13,11 @@
 #include "plugin/CFenwrightPlugin.h"
 #include "plugin/QDataStreamQt43.h"
 #include "plugin/zovTfx.h"
+#include "resources/config/PluginConfig.h"
 
 namespace {
 
-constexpr char productVersion[] = "Zelk V2.2.0.15ceeea";
+constexpr char buildSuffix[] = ".15ceeea";
 constexpr int presetNameKey = 3188;
 constexpr char missingContentPage[] = "MissingContentPage";
 
@@ -31,13 +32,14 @@ void showCaptions(const Page& page) {
 }  // namespace
 
 CFenwrightController::CFenwrightController(zov::Node* parent, CFenwrightPlugin& plugin)
-    : zov::Node(parent), plugin_(plugin) {
+    : ActionNode(parent), plugin_(plugin) {
     setNodeName("FW_Controller");
     addAction("ShowVersion", std::make_unique<CallAction>([this] {
+                  const QString version = "Zelk V" + readProductVersion() + buildSuffix;
                   if (display)
-                      showInfoText(productVersion);
+                      showInfoText(version);
                   else
-                      QToolTip::showText(QCursor::pos(), productVersion);
+                      QToolTip::showText(QCursor::pos(), version);
               }));
     addAction("ShowMissingContentPage", std::make_unique<CreatePageAction>(*this, missingContentPage));
     addAction("ShowDefaultPage", std::make_unique<CallAction>([this] { showPageByAction(defaultPageAction); }));
@@ -45,16 +47,6 @@ CFenwrightController::CFenwrightController(zov::Node* parent, CFenwrightPlugin& 
 
 CFenwrightController::~CFenwrightController() {
     showPage({});
-}
-
-void CFenwrightController::addAction(const QString& name, std::unique_ptr<Action> action) {
-    action->setName(name);
-    actions_[name] = std::move(action);
-}
-
-zov::INode::IAttribute* CFenwrightController::getAttribute(std::string_view name) {
-    const auto found = actions_.find(QString::fromUtf8(name.data(), static_cast<int>(name.size())));
-    return found == actions_.end() ? nullptr : found->second.get();
 }
 
 Page* CFenwrightController::showPage(const QString& typeName) {
@@ -111,8 +103,7 @@ Page* CFenwrightController::openPage(const Action& action, const QString& typeNa
 }
 
 void CFenwrightController::showPageByAction(const QString& name) {
-    const auto found = actions_.find(name == defaultPageAction ? defaultPage : name);
-    if (found != actions_.end()) found->second->trigger();
+    if (Action* action = findAction(name == defaultPageAction ? defaultPage : name)) action->trigger();
 }
 
 void CFenwrightController::returnToPage(const QString& name) {
@@ -141,8 +132,7 @@ void CFenwrightController::restoreState(QDataStream& stream, bool fromPreset) {
     stream >> action >> states;
     if (stream.status() != QDataStream::Ok) return;
 
-    const auto found = actions_.find(action);
-    const bool opensPage = found != actions_.end() && qobject_cast<CreatePageAction*>(found->second.get());
+    const bool opensPage = qobject_cast<CreatePageAction*>(findAction(action));
     if (!fromPreset && opensPage && action != pageAction_ && pageName_ != missingContentPage) showPageByAction(action);
     pageStates_ = states;
 }

@@ -4,17 +4,15 @@
 #include <QtCore/QDataStream>
 #include <QtCore/QMap>
 #include <QtCore/QPointer>
-#include <map>
-#include <memory>
 
+#include "editor/ActionNode.h"
 #include "editor/Page.h"
-#include "kxQtGUI/Action.h"
 
 class CFenwrightPlugin;
 class InstanceAssignments;
 class MultiPurposeDisplay;
 
-class CFenwrightController : public QObject, public zov::Node {
+class CFenwrightController : public QObject, public ActionNode {
     Q_OBJECT
 public:
     static constexpr char defaultPageAction[] = "_defaultpage_";  // whatever the window has chosen
@@ -26,9 +24,6 @@ public:
     QWidget* pageContainer = nullptr;
     QString defaultPage;  // the action that defaultPageAction stands for
     QPointer<MultiPurposeDisplay> display;
-
-    virtual void addAction(const QString& name, std::unique_ptr<Action> action);
-    IAttribute* getAttribute(std::string_view name) override;
 
     Page* page() const { return page_; }
     QString pageName() const { return pageName_; }      // its type, kept even when there is no page of that type
@@ -62,7 +57,6 @@ private:
     QPointer<Page> page_;
     QString pageName_, pageAction_;
     QMap<QString, QByteArray> pageStates_;  // by type name
-    std::map<QString, std::unique_ptr<Action>> actions_;
 };
 
 // Opens a page and binds it to the node, if there is one.

@@ -22,7 +22,7 @@ const char* const groupTitles[] = {"Basic Modules",      "Filtering Modules", "E
 }  // namespace
 
 ZelkController::ZelkController(CFenwrightPlugin& plugin, kxDSP& root)
-    : zov::Node(&root),
+    : ActionNode(&root),
       plugin_(plugin),
       root_(root),
       rootProxy_(&root, this),
@@ -35,50 +35,38 @@ ZelkController::ZelkController(CFenwrightPlugin& plugin, kxDSP& root)
     connect(&browser_, &PresetBrowser::fixItem, this, &ZelkController::fixItem);
     if (!browser_.presetFolder().isEmpty()) QDir().mkpath(morphFolder_);
 
-    addAction("PresetRight", [this] { browser_.nextPatch(0, 1); });
-    addAction("PresetLeft", [this] { browser_.previousPatch(0, 1); });
-    addAction("SavePatch", [this](QWidget*) { savePatch(); });
-    addAction("OpenPatchMenu", [this](QWidget* button) { showPresetMenu(button); });
-    addAction("Randomize", [this] { randomize(); });
-    addAction("ApplyEasy", [this] { send(ApplyMacros); });
+    const auto add = [this](const QString& name, auto work) { addAction(name, std::make_unique<CallAction>(work)); };
+    add("PresetRight", [this] { browser_.nextPatch(0, 1); });
+    add("PresetLeft", [this] { browser_.previousPatch(0, 1); });
+    add("SavePatch", [this](QWidget*) { savePatch(); });
+    add("OpenPatchMenu", [this](QWidget* button) { showPresetMenu(button); });
+    add("Randomize", [this] { randomize(); });
+    add("ApplyEasy", [this] { send(ApplyMacros); });
 
     const char* const waves[] = {"", "21", "22"};
     for (int slot = 0; slot < 3; ++slot) {
-        const std::string ending = waves[slot];
-        addAction("LoadWave" + ending, [=, this](QWidget*) { loadWave(slot); });
-        addAction("PrevWave" + ending, [=, this] { stepWave(slot, -1); });
-        addAction("NextWave" + ending, [=, this] { stepWave(slot, 1); });
-        if (slot > 0) addAction("ClearWave" + ending, [=, this] { clearWave(slot); });
+        const QString ending = waves[slot];
+        add("LoadWave" + ending, [=, this](QWidget*) { loadWave(slot); });
+        add("PrevWave" + ending, [=, this] { stepWave(slot, -1); });
+        add("NextWave" + ending, [=, this] { stepWave(slot, 1); });
+        if (slot > 0) add("ClearWave" + ending, [=, this] { clearWave(slot); });
     }
     for (int slot = 0; slot < Zov::Spectral::slotCount; ++slot)
-        addAction("ShowShaper" + std::to_string(slot + 1) + "Menu",
-                  [=, this](QWidget* button) { showModuleMenu(button, slot); });
+        add(QString("ShowShaper%1Menu").arg(slot + 1), [=, this](QWidget* button) { showModuleMenu(button, slot); });
 
     for (int corner = 0; corner < 4; ++corner)
-        addAction(std::string("MorphState") + "ABCD"[corner], [=, this] { selectMorphState(corner); });
-    addAction("ShowMorphDiscMenu", [this](QWidget* button) { showMorphDiscMenu(button); });
-    addAction("ClearPath", [this] { send(ClearPath); });
-    addAction("AssignUserMorph",
-              [this] { send(Os::pressedModifiers() & Qt::ShiftModifier ? ReleaseUserTarget : ToggleAssigning); });
-    addAction("ClearMorphButtonsIfNotUsed", [this] { send(ReleaseEqualValues); });
-    addAction("ShowInfo", [this](QWidget* sender) { emit showInfo(sender->objectName()); });
+        add(QString("MorphState") + "ABCD"[corner], [=, this] { selectMorphState(corner); });
+    add("ShowMorphDiscMenu", [this](QWidget* button) { showMorphDiscMenu(button); });
+    add("ClearPath", [this] { send(ClearPath); });
+    add("AssignUserMorph",
+        [this] { send(Os::pressedModifiers() & Qt::ShiftModifier ? ReleaseUserTarget : ToggleAssigning); });
+    add("ClearMorphButtonsIfNotUsed", [this] { send(ReleaseEqualValues); });
+    add("ShowInfo", [this](QWidget* sender) { emit showInfo(sender->objectName()); });
     send(DebugText, QString());
 }
 
 ZelkController::~ZelkController() {
     delete menu_;
-}
-
-template <typename Work>
-void ZelkController::addAction(const std::string& name, Work work) {
-    auto action = std::make_unique<CallAction>(work);
-    action->setName(QString::fromStdString(name));
-    actions_[name] = std::move(action);
-}
-
-zov::INode::IAttribute* ZelkController::getAttribute(std::string_view name) {
-    const auto found = actions_.find(name);
-    return found == actions_.end() ? nullptr : found->second.get();
 }
 
 // The root knows which preset its sound is, whoever has loaded it.

@@ -3,12 +3,10 @@
 #pragma once
 
 #include <QtCore/QPointer>
-#include <map>
-#include <memory>
 
+#include "editor/ActionNode.h"
 #include "framework/keyedData.h"
 #include "framework/kxDSP.h"
-#include "kxQtGUI/Action.h"
 #include "kxQtGUI/kxContextMenu.h"
 #include "plugin/PresetBrowser.h"
 #include "plugin/PresetPrograms.h"
@@ -16,7 +14,7 @@
 #include "plugin/zovTfx.h"
 
 class ZelkController final : public QObject,
-                             public zov::Node,
+                             public ActionNode,
                              public PluginController,
                              public PresetPrograms,
                              private kxObserver {
@@ -27,7 +25,6 @@ public:
 
     void setEditor(QWidget* editor) { editor_ = editor; }  // the parent of dialogs and menus
 
-    IAttribute* getAttribute(std::string_view name) override;
     PresetBrowser& presetBrowser() override { return browser_; }
 
     // Steps forward or back, as the number does: it names no preset.
@@ -71,8 +68,6 @@ private:
         kxDSP& root_;
     };
 
-    template <typename Work>
-    void addAction(const std::string& name, Work work);
     void notify(kxDSP* node, int kind, int index, float value, const void* data, int extra) override;
 
     bool send(int key) { return tell(root_, key); }
@@ -94,7 +89,6 @@ private:
     CFenwrightPlugin& plugin_;
     kxDSP& root_;
     kxDSPProxy rootProxy_;
-    std::map<std::string, std::unique_ptr<Action>, std::less<>> actions_;
     PresetBrowser browser_;
     const QString morphFolder_;
     QPointer<QWidget> editor_;

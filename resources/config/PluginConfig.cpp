@@ -3,14 +3,23 @@
 #include <QtCore/QFile>
 #include <QtXml/QDomDocument>
 
+namespace {
+
+QDomDocument readDocument(const QString& path) {  // empty when it can't be read
+    QFile file(path);
+    QDomDocument document;
+    if (!file.open(QIODevice::ReadOnly) || !document.setContent(&file)) return {};
+    return document;
+}
+
+}  // namespace
+
 void registerPluginConfig() {
     Q_INIT_RESOURCE(config);
 }
 
 std::optional<zovPlugin::PluginDescription> readPluginDescription(const QString& path) {
-    QFile file(path);
-    QDomDocument document;
-    if (!file.open(QIODevice::ReadOnly) || !document.setContent(&file)) return {};
+    const QDomDocument document = readDocument(path);
     const QDomElement info = document.documentElement().firstChildElement("Info");
     const QDomElement host = info.firstChildElement("RTAS");
     if (host.isNull()) return {};
@@ -43,4 +52,10 @@ std::optional<zovPlugin::PluginDescription> readPluginDescription(const QString&
     result.settingsProduct = text(info.firstChildElement("SettingsProductName")).toStdString();
     if (result.settingsProduct.empty()) result.settingsProduct = text(info.firstChildElement("Name")).toStdString();
     return result;
+}
+
+QString readProductVersion() {
+    const QDomDocument document = readDocument(":/PluginConfig.xml");
+    const QDomElement version = document.documentElement().firstChildElement("Info").firstChildElement("Version");
+    return version.attribute("major") + '.' + version.attribute("minor") + '.' + version.attribute("sub");
 }

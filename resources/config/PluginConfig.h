@@ -10,3 +10,5 @@ void registerPluginConfig();  // makes the file readable; may be called again
 
 // Nothing when the file can't be read as XML or lacks the description. Numbers that aren't any read as 0.
 std::optional<zovPlugin::PluginDescription> readPluginDescription(const QString& path = ":/PluginConfig.xml");
+
+QString readProductVersion();  // its three numbers, with dots between them
