@@ -70,7 +70,7 @@ aax::Result ZOVAAX_Parameters::EffectInit() {
     createParameters();
     timer_ = Os::startTimer(idleInterval, &onIdleTimer);
     if (timer_) shared.byTimer[timer_] = this;
-    if (productIndex_ != 0) {
+    if (sibling_.mayHandleControls()) {
         const char probe = 1;
         productHandlesControls_ = plugin_->setChunk(DataKey::HostControls, &probe, 1);
     }
@@ -93,7 +93,7 @@ void ZOVAAX_Parameters::createPlugin() {
     require(plugin_.get(), "plug-in object");
     plugin_->addInterface(this, InterfaceId::Automation);
     plugin_->addInterface(this, InterfaceId::DspParent);
-    findProduct(product);
+    sibling_ = Sibling(firstNameOfList(product.productNames));
 
     RenderCallback::Setup setup{};
     setup.hostChannels = aax::channelCount(stem);
@@ -125,17 +125,6 @@ const PluginDescription* ZOVAAX_Parameters::description() const {
     const auto info = dynamic_cast<zovPlugin::IRTASPluginInfoInterface*>(
         shared.initObject ? shared.initObject->queryInterface(InterfaceId::PluginInfo) : nullptr);
     return info ? &info->description() : nullptr;
-}
-
-void ZOVAAX_Parameters::findProduct(const PluginDescription& description) {
-    std::string name = firstNameOfList(description.productNames);
-    for (char& c : name)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    int index = 0;
-    for (const char* product : {"ombrel", "kestle", "morvell", "quenta", "dravin"}) {
-        ++index;
-        if (name.find(product) != std::string::npos) productIndex_ = index;
-    }
 }
 
 void ZOVAAX_Parameters::RenderAudio(aax::RenderContext* context) {

@@ -15,6 +15,7 @@
 #include "framework/plugin.h"
 #include "platform/aax/effect.h"
 #include "zovAAXWrapper/RenderCallback.h"
+#include "zovAAXWrapper/Sibling.h"
 
 class ZOVAAX_GUI;
 
@@ -58,7 +59,7 @@ public:
     void closeView();
     void editorIdle();
     zovPlugin::IRTASGUIInterface* openEditor() const { return viewOpen_ ? editor_ : nullptr; }
-    bool forwardsHostChanges() const;
+    bool forwardsHostChanges() const { return sibling_.wantsHostChanges(); }
     int parameterIndexOfId(const std::string& id) const;  // -1 for none
     // As the plug-in sees it; nothing while it is the plug-in's own edit, which may have moved on since.
     std::optional<float> hostValue(int index) const;
@@ -97,7 +98,6 @@ private:
 
     static void onIdleTimer(std::uintptr_t, unsigned, std::uintptr_t timer, unsigned);
     void createPlugin();  // throws when something is missing
-    void findProduct(const zovPlugin::PluginDescription& description);
     const zovPlugin::PluginDescription* description() const;
     int dspChunkId(int position) const;
 
@@ -110,8 +110,7 @@ private:
     std::uintptr_t timer_ = 0;
     RenderCallback renderCallback_;
 
-    // The wrapper serves a family of products, some of which treat parameters in ways of their own; 0 for all others.
-    int productIndex_ = 0;
+    Sibling sibling_;
     bool productHandlesControls_ = false;
 
     std::vector<Published> published_;

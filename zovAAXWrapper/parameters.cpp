@@ -7,7 +7,6 @@ namespace {
 constexpr char bypassId[] = "MasterBypassID";
 // Touched when something changed that the host knows no parameter for, so that it looks at the state again.
 constexpr char privateId[] = "_Zov_Private_Parameter_";
-constexpr int quenta = 4;  // product that publishes values of its stepped parameters in a scale of their own
 
 template <typename T>
 class ZOVAAX_ParameterDisplayDelegate final : public aax::AAX_IDisplayDelegate<T> {
@@ -63,21 +62,18 @@ void ZOVAAX_Parameters::createParameters() {
 
 void ZOVAAX_Parameters::createParameter(int index, const ParameterRecord& record) {
     const std::string label = record.label ? record.label : record.key;
-    int steps = record.type ? record.type->getStepCount() : 0;
-    if (steps > 0) ++steps;
+    int steps = 2;
     Published& entry = published_[index];
     std::unique_ptr<aax::Parameter> parameter;
-    if (steps > 0 && dynamic_cast<const kxParameterTypeOnOff*>(record.type)) {
+    if (dynamic_cast<const kxParameterTypeOnOff*>(record.type)) {
         using Display = ZOVAAX_ParameterDisplayDelegate<bool>;
         parameter = std::make_unique<aax::AAX_CParameter<bool>>(
             record.key, label, record.defaultValue > 0.5f, std::make_unique<Display>(record.type, this, index, 1.0f),
             true);
     } else {
-        if (steps > 0 && productIndex_ == quenta) {
-            const bool sixSteps = index == 284 || index == 317 || index == 603 || index == 636;
-            entry.scale = sixSteps ? 6.0f / 11 : record.type->hostScale();
-            if (sixSteps) steps = 6;
-        }
+        const Sibling::Range range = sibling_.rangeOf(index, record.type);
+        steps = range.steps;
+        entry.scale = range.scale;
         using Display = ZOVAAX_ParameterDisplayDelegate<float>;
         parameter = std::make_unique<aax::AAX_CParameter<float>>(
             record.key, label, record.defaultValue, std::make_unique<Display>(record.type, this, index, entry.scale),
@@ -134,10 +130,6 @@ std::optional<float> ZOVAAX_Parameters::hostValue(int index) const {
     if (!parameter) return {};
     const auto value = hostToPluginValue(*parameter, parameter->host->GetNormalizedValue());
     return value == parameter->ownEdit ? std::nullopt : value;
-}
-
-bool ZOVAAX_Parameters::forwardsHostChanges() const {
-    return productIndex_ == 0 || productIndex_ == quenta;
 }
 
 void ZOVAAX_Parameters::touch(int index) {
