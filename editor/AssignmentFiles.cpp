@@ -37,7 +37,7 @@ bool AssignmentFiles::loadFile(const QString& path) {
 void AssignmentFiles::load(QWidget* window) {
     const QPointer<InstanceAssignments> alive = &assignments_;  // the instance may go while the dialog is open
     const QString file =
-        Prompts::openFile(window, tr("Load MIDI Assignments"), folder_, tr("MIDI Assignments (*.zovMIDI)"));
+        Prompts::openFile(window, tr("Load MIDI Assignments"), folder_, tr("MIDI Assignments (*.zovMIDI)"), {});
     if (alive && !file.isEmpty() && loadFile(file)) assignments_.setChanged();
 }
 

@@ -5,6 +5,8 @@
 #include <QtWidgets/QMessageBox>
 #include <vector>
 
+#include "editor/prompts.h"
+
 namespace {
 std::vector<QPointer<QMessageBox>> boxes;
 }
@@ -14,6 +16,7 @@ bool ShowAlertAction::trigger() {
     auto* box = new QMessageBox(QMessageBox::Warning, title_, text_, QMessageBox::NoButton, nullptr,
                                 Qt::Dialog | Qt::MSWindowsFixedSizeDialogHint | Qt::WindowStaysOnTopHint);
     boxes.emplace_back(box);
+    Prompts::darken(*box);
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->setModal(false);
     box->move(box->screen()->availableGeometry().center() - QPoint(150, 50));

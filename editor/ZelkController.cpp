@@ -3,6 +3,7 @@
 #include <QtCore/QDir>
 
 #include "editor/CallAction.h"
+#include "editor/prompts.h"
 #include "platform/os/desktop.h"
 #include "plugin/CFenwrightPlugin.h"
 #include "synth/dataKeys.h"
@@ -36,8 +37,8 @@ ZelkController::ZelkController(CFenwrightPlugin& plugin, kxDSP& root)
     if (!browser_.presetFolder().isEmpty()) QDir().mkpath(morphFolder_);
 
     const auto add = [this](const QString& name, auto work) { addAction(name, std::make_unique<CallAction>(work)); };
-    add("PresetRight", [this] { browser_.nextPatch(0, 1); });
-    add("PresetLeft", [this] { browser_.previousPatch(0, 1); });
+    add("PresetRight", [this] { stepPreset(1); });
+    add("PresetLeft", [this] { stepPreset(-1); });
     add("SavePatch", [this](QWidget*) { savePatch(); });
     add("OpenPatchMenu", [this](QWidget* button) { showPresetMenu(button); });
     add("Randomize", [this] { randomize(); });
@@ -81,10 +82,7 @@ void ZelkController::programChange(int program) {
     if (program == last) return;
     const bool roundTheEnd = last == lastProgramNumber && program == 0;
     const bool roundTheStart = last == 0 && program == lastProgramNumber;
-    if (roundTheEnd || (last < program && !roundTheStart))
-        browser_.nextPatch(0, 1);
-    else
-        browser_.previousPatch(0, 1);
+    stepPreset(roundTheEnd || (last < program && !roundTheStart) ? 1 : -1);
 }
 
 void ZelkController::loadDefaultPreset() {
@@ -109,7 +107,12 @@ void ZelkController::popUp(QMenu* menu, const QWidget* button) {
 
 void ZelkController::showPresetMenu(QWidget* button) {
     kxContextMenu* menu = newMenu("");
-    if (browser_.attachMenu(menu, 0, 1)) popUp(menu, button);
+    if (!browser_.attachMenu(menu, 0, 1)) return;
+    connect(menu, &QMenu::triggered, this, [this] {  // after the browser
+        if (!unreadablePreset_.isEmpty())
+            Prompts::warn(editor_, tr("Load Setting"), tr("The file could not be read:\n%1").arg(unreadablePreset_));
+    });
+    popUp(menu, button);
 }
 
 void ZelkController::showModuleMenu(QWidget* button, int slot) {

@@ -34,6 +34,7 @@ public:
     // Presets. Paths are the browser's, with extension.
     void savePatch();
     bool loadPreset(const QString& path);  // all of it or, with false, nothing
+    void stepPreset(int direction);        // to the next one that can be read
     void randomize();
 
     // Wave slots: 0 is the module Wave, 1 and 2 are the files of Double Wave.
@@ -55,7 +56,8 @@ public slots:
     void disablePreviewHasChecked(int state);  // a Qt::CheckState
 
 private:
-    // While one lives, the synth knows that a sound is on its way and nothing in it moves by itself.
+    // While one lives, the synth knows that a sound is on its way and nothing in it moves by itself. Nor does it
+    // tell the host of changes: that is left for afterwards.
     class Loading {
     public:
         explicit Loading(kxDSP& root) : root_(root) { tell(1); }
@@ -93,6 +95,7 @@ private:
     const QString morphFolder_;
     QPointer<QWidget> editor_;
     QPointer<kxContextMenu> menu_;  // the one that was opened last
+    QString unreadablePreset_;      // the browser's last choice, if it was
     int lastProgram_ = -1;
     bool randomizing_ = false;
     bool waveDialogOpen_ = false;

@@ -85,7 +85,18 @@ bool ZelkController::writePreset(const QString& file) {
 }
 
 void ZelkController::loadItem(int, QString path, int) {
-    loadPreset(path);
+    const bool isUnreadable = !loadPreset(path) && !plugin_.isIncompatibleSettings();  // which has its own alert
+    unreadablePreset_ = isUnreadable ? path : QString();
+}
+
+void ZelkController::stepPreset(int direction) {
+    int tries = 0;
+    do {
+        if (direction > 0)
+            browser_.nextPatch(0, 1);
+        else
+            browser_.previousPatch(0, 1);
+    } while (!unreadablePreset_.isEmpty() && ++tries < browser_.itemCount());
 }
 
 bool ZelkController::loadPreset(const QString& path) {
@@ -105,6 +116,7 @@ bool ZelkController::loadPreset(const QString& path) {
         if (!randomizing_) send(PresetPath, withoutEnding(path));
     }
     send(DataKey::PresetLoaded);
+    plugin_.router()->activateCompareLight();
     return true;
 }
 
@@ -135,8 +147,10 @@ void ZelkController::randomize() {
     randomizing_ = true;
     send(AnnounceRandomize);
     if (!(Os::pressedModifiers() & Qt::ShiftModifier) && browser_.itemCount() > 0) {
+        const QString name = text(PresetPath);  // the loaded state brings its own
         browser_.loadPatchByIndex(QRandomGenerator::global()->bounded(browser_.itemCount()));
-        browser_.setCurrentItem(0, text(PresetPath));  // its name is still the old one's
+        send(PresetPath, name);
+        browser_.setCurrentItem(0, name);
     }
     send(Randomize);
     randomizing_ = false;

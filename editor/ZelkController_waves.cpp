@@ -4,6 +4,7 @@
 #include "editor/PluginSettings.h"
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
+#include "plugin/CFenwrightPlugin.h"
 #include "synth/dataKeys.h"
 
 using namespace ZelkRootData;
@@ -16,8 +17,12 @@ const QStringList endings{"*.wav", "*.aif", "*.aiff"};
 }  // namespace
 
 bool ZelkController::setWave(int slot, const QString& file) {
-    const Loading loading(root_);
-    return send(ZelkRootData::LoadWave + slot, file);
+    {
+        const Loading loading(root_);
+        if (!send(ZelkRootData::LoadWave + slot, file)) return false;
+    }
+    plugin_.router()->activateCompareLight();
+    return true;
 }
 
 void ZelkController::loadWave(int slot) {
@@ -26,13 +31,18 @@ void ZelkController::loadWave(int slot) {
     QString folder = PluginSettings::value("Wave Path").value_or("");
     if (!QFileInfo::exists(folder)) folder = QDir::homePath();
     const QPointer<ZelkController> alive = this;
-    const QString file = Prompts::openFile(editor_, tr("Load Wavefile"), folder, endings.join(' ')).replace('\\', '/');
+    const auto preview = [alive](const QString& file) {
+        if (alive) alive->waveSelected(file);
+    };
+    const QString file =
+        Prompts::openFile(editor_, tr("Load Wavefile"), folder, endings.join(' '), preview).replace('\\', '/');
     if (!alive) return;
     waveDialogOpen_ = false;
     send(Preview);  // silence
     if (file.isEmpty()) return;
     PluginSettings::setValue("Wave Path", QFileInfo(file).path());
-    setWave(slot, file);
+    if (!setWave(slot, file))
+        Prompts::warn(editor_, tr("Load Wavefile"), tr("The file could not be read, or is silent:\n%1").arg(file));
 }
 
 void ZelkController::stepWave(int slot, int direction) {
@@ -48,8 +58,11 @@ void ZelkController::stepWave(int slot, int direction) {
 }
 
 void ZelkController::clearWave(int slot) {
-    const Loading loading(root_);
-    send(ClearFirstWave + slot - 1);
+    {
+        const Loading loading(root_);
+        send(ClearFirstWave + slot - 1);
+    }
+    plugin_.router()->activateCompareLight();
 }
 
 void ZelkController::waveSelected(QString filePath) {

@@ -78,6 +78,7 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
         case ToggleWheelToMorph:
             setParameter(ModWheelToMorph, getParameter(ModWheelToMorph) < 0.5f ? 1.0f : 0.0f);
             reportChange(ModWheelToMorph);
+            stateChanged();
             return true;
         case ToggleAssigning:
             if (!synth_->assigning()) synth_->setUserTarget(-1);
@@ -209,6 +210,7 @@ void ZelkDSP::releaseEqualValues() {
         setParameter(morphSwitches[i], 0);
         reportChange(morphSwitches[i]);
     }
+    stateChanged();
 }
 
 // Modules, files and presets.

@@ -115,7 +115,11 @@ aax::Result ZOVAAX_Parameters::GetChunk(std::uint32_t id, aax::ChunkRecord* chun
     if (data.empty() && !mayBeEmpty(id)) return aax::ErrorIncorrectChunkSize;
     chunk->size = static_cast<std::int32_t>(data.size());
     std::copy(data.begin(), data.end(), chunk->data());
+    // From here on the host compares with what it has just been given.
+    if (id == code("mdfy")) hostKnowsStateDiffers_ = false;
     if (id == code("elck")) {
+        const std::vector<float> values = decodeControls(data);
+        for (std::size_t i = 0; i < values.size(); ++i) published_[i].lastHostValue = values[i];
         constexpr char name[sizeof chunk->name] = "Complete Controls State";
         chunk->version = 1;
         chunk->manufacturer = static_cast<std::uint32_t>(description()->vendorId);

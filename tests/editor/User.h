@@ -9,7 +9,7 @@
 
 struct User {
     Qt::KeyboardModifiers held;
-    QString file;
+    QString file, marked;  // in a dialog: chosen, and clicked at before
     bool overwrites = true;
     QStringList asked;
 
@@ -21,7 +21,9 @@ inline User user;
 inline void seatUser() {
     user = {};
     Os::pressedModifiers = [] { return user.held; };
-    Prompts::openFile = [](QWidget*, const QString& caption, const QString& folder, const QString&) {
+    Prompts::openFile = [](QWidget*, const QString& caption, const QString& folder, const QString&,
+                           const Prompts::FileMarked& marked) {
+        if (!user.marked.isEmpty()) marked(user.marked);
         user.asked += caption + " " + QDir(folder).dirName();
         return user.file;
     };

@@ -277,6 +277,11 @@ TEST_F(ControllerTest, StepsThroughWaveFiles) {
     user.file.clear();
     EXPECT_EQ(run("LoadWave"), "335");
     EXPECT_EQ(user.asked.last(), "Load Wavefile waves");
+
+    user.marked = user.file = waves + "a.wav";
+    root->accepts = false;
+    EXPECT_TRUE(run("LoadWave").starts_with("337=1, 335=" + user.marked.toStdString() + ", 337=0, 335, "));
+    EXPECT_EQ(user.asked.last(), "warned");
 }
 
 TEST_F(ControllerTest, OffersEveryModule) {

@@ -88,6 +88,12 @@ public:
         wait();
     }
     void click(const QString& name) { click(find(name)); }
+    void act(const std::string& action) {  // of the synth's controller, by a button on any page
+        QPushButton button;
+        editor->dispatcher().connectTarget(&button, "./ZelkController/" + action, nullptr, nullptr);
+        button.click();
+        wait();
+    }
     static void rightClick(QWidget* widget) {
         const QPoint place = widget->rect().center();
         QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget->mapToGlobal(place));

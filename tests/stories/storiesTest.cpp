@@ -84,7 +84,8 @@ TEST_F(Story, Knob) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return !desk.find("PresetName")->isHidden(); }, 5000));
 }
 
-TEST_F(Story, Wave) {
+// A dull tone, a damaged file and a bright tone; answers their folder.
+QString writeWaves() {
     const QString waves = QDir::homePath() + "/";
     for (const auto& [name, overtones] : {std::pair("a.wav", 0.03f), {"c.wav", 0.15f}}) {
         WavFile file((waves + name).toStdString(), 1, second);
@@ -97,9 +98,12 @@ TEST_F(Story, Wave) {
         file.close();
     }
     QFile damaged(waves + "b.wav");
-    ASSERT_TRUE(damaged.open(QIODevice::WriteOnly) && damaged.write("RIFF, but nothing else") > 0);
-    damaged.close();
+    EXPECT_TRUE(damaged.open(QIODevice::WriteOnly) && damaged.write("RIFF, but nothing else") > 0);
+    return waves;
+}
 
+TEST_F(Story, Wave) {
+    const QString waves = writeWaves();
     Desk desk;
     const Sound plain = desk.play(chord, 3);
     desk.click("MainPageButton");
@@ -230,6 +234,81 @@ TEST_F(Story, Preset) {
     user.held = Qt::ShiftModifier;
     desk.click("PresetSaveButton");
     EXPECT_EQ(user.takeAsked(), "overwrite");
+}
+
+TEST_F(Story, DamagedPreset) {
+    Desk desk;
+    for (const char* name : {"a", "b", "c"}) {
+        user.file = folder + "Presets/" + name;
+        desk.click("PresetSaveButton");
+    }
+    ASSERT_TRUE(QFile::resize(folder + "Presets/b.tfx", 100));
+    user.takeAsked();
+    desk.click("PresetLeftButton");
+    EXPECT_EQ(stateOf(desk).presetPath, "a");
+    EXPECT_EQ(user.takeAsked(), "");
+    for (const auto& [entry, asked] : {std::pair("b", "warned"), {"c", ""}}) {
+        desk.click("PresetName");
+        desk.choose(entry);
+        EXPECT_EQ(user.takeAsked(), asked);
+    }
+}
+
+TEST_F(Story, RandomKeepsTheName) {
+    installPresets(ZELK_PRESETS);
+    Desk desk;
+    tell(desk.root(), ZelkRootData::PresetPath, std::string("Mine"));
+    desk.act("Randomize");
+    EXPECT_EQ(stateOf(desk).presetPath, "Mine");
+}
+
+// One project all the way: each change follows the saving of the one before.
+TEST_F(Story, ChangesMarkTheProjectAndSavingUnmarksIt) {
+    const QString waves = writeWaves();
+    Desk desk(Desk().instance.save());
+    for (int i = 0; i < 4; ++i) desk.wait();  // what follows a restore at once isn't the user's
+    const auto act = [&](const char* action, Qt::KeyboardModifiers held = {}, const QString& file = {}) {
+        return [=, &desk] {
+            user.held = held;
+            user.file = file;
+            desk.act(action);
+        };
+    };
+    const auto send = [&](int key, auto... value) { return [=, &desk] { tell(desk.root(), key, value...); }; };
+    act("SavePatch", {}, folder + "Presets/Without waves")();
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"wave", act("LoadWave21", {}, waves + "a.wav")},
+        {"next wave", act("NextWave21")},
+        {"preset that differs in its wave", act("PresetRight")},
+        {"other wave", act("LoadWave22", {}, waves + "a.wav")},
+        {"no wave", act("ClearWave22")},
+        {"corner", act("MorphStateC")},
+        {"stored corner", act("MorphStateB", Qt::ShiftModifier)},
+        {"module", send(ZelkRootData::SetModule, std::string("Blur"))},
+        {"path", send(ZelkRootData::AppendPoint, MorphPoint{0.5f, 0.5f})},
+        {"forgotten controller", [&] { desk.editor->assignments().forget(desk.root().root(), MasterVolume); }},
+        {"wheel", send(ZelkRootData::ToggleWheelToMorph)},
+        {"unused switches", act("ClearMorphButtonsIfNotUsed")},
+        {"random", act("Randomize", Qt::ShiftModifier)},
+        {"knob", [&] { desk.editor->editRootParameter(int{EasySpectralStyle} + Tone, 0.9); }},
+        {"applied macros", act("ApplyEasy")},
+    };
+    for (const auto& [name, change] : changes) {
+        for (const Chunk& chunk : desk.instance.save()) {
+            bool equal = false;
+            // The counter is left out: comparing it would prepare the instance for the next change.
+            if (const auto* record = reinterpret_cast<const aax::ChunkRecord*>(chunk.data());
+                record->chunk != static_cast<std::uint32_t>(fourCharCode("mdfy"))) {
+                desk.instance.parameters().CompareActiveChunk(record, equal);
+                EXPECT_TRUE(equal) << "before " << name;
+            }
+        }
+        desk.wait();
+        EXPECT_FALSE(desk.instance.isModified()) << "before " << name;
+        change();
+        desk.wait();
+        EXPECT_TRUE(desk.instance.isModified()) << name;
+    }
 }
 
 TEST_F(Story, MidiLearn) {
