@@ -15,6 +15,11 @@ QString untilDot(const QString& name) {
     return name.section('.', 0, 0);
 }
 
+QString realFolder(const QString& path) {  // without links, with a "/" at its end
+    const QString real = QDir(path).canonicalPath();
+    return real.endsWith('/') ? real : real + '/';
+}
+
 bool leavesFolder(const QString& path) {
     return QString(path).replace('\\', '/').split('/').contains("..");
 }
@@ -45,7 +50,8 @@ void PresetBrowser::rescan() {
     for (const auto& [caller, current] : current_)
         if (current.position >= 0) files[caller] = items_[current.position / variantCount()].file;
     items_.clear();
-    scan(root_, {}, 0);
+    QSet<QString> entered;
+    scan(root_, {}, 0, entered);
     for (auto& [caller, current] : current_) {
         const QString& file = files[caller];
         const auto item = std::ranges::find(items_, file, &PresetItem::file);
@@ -60,13 +66,19 @@ void PresetBrowser::rescan() {
     }
 }
 
-void PresetBrowser::scan(const QString& folder, const QString& shownFolder, int depth) {
+void PresetBrowser::scan(const QString& folder, const QString& shownFolder, int depth, QSet<QString>& entered) {
+    // Links lead to some folders twice, or back up. Those of our own are listed where they really lie.
+    const QString real = realFolder(folder), root = realFolder(root_);
+    if (depth > 0 && (root.startsWith(real) || (real.startsWith(root) && QFileInfo(folder).isSymLink()))) return;
+    if (entered.contains(real)) return;
+    entered += real;
+
     const auto entries =
         QDir(folder).entryInfoList(QDir::Dirs | QDir::Files | QDir::NoDotAndDotDot, QDir::Name | QDir::DirsFirst);
     for (const QFileInfo& entry : entries) {
         const QString name = untilDot(entry.fileName()), path = entry.filePath();
         if (entry.isDir()) {
-            if (!name.isEmpty() && depth < deepestFolder) scan(path, shownFolder + name + '/', depth + 1);
+            if (!name.isEmpty() && depth < deepestFolder) scan(path, shownFolder + name + '/', depth + 1, entered);
         } else if (path.endsWith(extension_)) {
             items_.push_back({shownFolder, name, path.mid(root_.size()).chopped(extension_.size())});
         }

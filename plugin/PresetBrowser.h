@@ -4,6 +4,7 @@
 
 #include <QtCore/QObject>
 #include <QtCore/QPointer>
+#include <QtCore/QSet>
 #include <QtCore/QStringList>
 #include <QtWidgets/QMenu>
 #include <map>
@@ -61,7 +62,7 @@ private:
         int position = -1;  // item * variants + variant
     };
 
-    void scan(const QString& folder, const QString& shownFolder, int depth);
+    void scan(const QString& folder, const QString& shownFolder, int depth, QSet<QString>& entered);
     int variantCount() const { return variants_.size(); }
     QString fileAt(int index) const { return root_ + items_[index].file + extension_; }
     bool isCalled(int position, const QString& path) const;

@@ -4,7 +4,6 @@
 
 bool saveFile(const QString& path, const QByteArray& bytes) {
     QSaveFile file(path);
-    file.setDirectWriteFallback(true);
     // commit() alone wouldn't notice that the last bytes found no room.
     return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.flush() && file.commit();
 }

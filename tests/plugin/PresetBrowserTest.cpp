@@ -59,6 +59,19 @@ TEST_F(Presets, AreListedFoldersFirst) {
     EXPECT_EQ(browser->indexOfName("none"), 0);
 }
 
+TEST_F(Presets, AreListedOnceWhateverLinksThereAre) {
+    make("Pads/a.tfx|../Elsewhere/b.tfx|../c.tfx");
+    for (const auto& [link, target] : {std::pair("Again", "Pads"),
+                                       {"Here", "."},
+                                       {"Up", ".."},
+                                       {"All", "/"},
+                                       {"Mine", "../Elsewhere"},
+                                       {"Mine too", "../Elsewhere"}})
+        ASSERT_TRUE(QFile::link(target, folder + link));
+    browser->rescan();
+    EXPECT_EQ(list(), "Mine/b|Pads/a");
+}
+
 TEST_F(Presets, AreSteppedThroughInARing) {
     make("A.tfx|B.tfx|C.tfx");
     EXPECT_EQ(previous(), "C.tfx");
