@@ -70,8 +70,8 @@ void menuDisplay(Canvas& canvas) {
     menuCorner(canvas, 3);
 }
 
+// The panel's strip and arrow show through. Beside a second menu, which covers the arrow, the corner comes into view.
 void moduleTitle(Canvas& canvas) {
-    canvas.fillRect(canvas.area, QColor(display.top));
     menuCorner(canvas, 2);
 }
 

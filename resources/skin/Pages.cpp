@@ -1,10 +1,13 @@
 // The grounds on which the controls lie.
+#include <cmath>
+
 #include "resources/skin/Drawings.h"
 
 namespace skin {
 namespace {
 
 constexpr int titleHeight = 19;
+constexpr QRgb gridLine = 0xff182027;
 
 struct Section {
     int left, right, top, bottom;  // first and last column and row
@@ -35,7 +38,7 @@ void titled(Canvas& canvas, const Section& section) {
 
 // Fine lines that divide a display into equal parts.
 void grid(Canvas& canvas, const QRectF& display, int columns, int rows) {
-    const QColor line(0xff182027);
+    const QColor line(gridLine);
     for (int i = 1; i < columns; ++i)
         canvas.fillRect(QRectF(display.left() + int(display.width() * i / columns), display.top(), 1, display.height()),
                         line);
@@ -47,6 +50,16 @@ void grid(Canvas& canvas, const QRectF& display, int columns, int rows) {
 void gridded(Canvas& canvas, const QRectF& display, int columns, int rows) {
     well(canvas, display);
     grid(canvas, display, columns, rows);
+}
+
+// The sound's partials: ten octaves from 20 Hz on, with a scale below them.
+void spectrum(Canvas& canvas, const QRectF& display) {
+    gridded(canvas, display, 1, 6);
+    for (const auto& [hertz, text] : {std::pair(100, "100 Hz"), {1000, "1 k"}, {10000, "10 k"}}) {
+        const double x = display.left() + int(display.width() * std::log2(hertz / 20.0) / 10);
+        canvas.fillRect(QRectF(x, display.top(), 1, display.height()), QColor(gridLine));
+        caption(canvas, QRectF(x - 30, display.bottom() + 6, 61, 16), text, silver);
+    }
 }
 
 // The field between the four stored sounds, each of which sheds a little light from its corner.
@@ -120,7 +133,7 @@ void morphPage(Canvas& canvas) {
     title(canvas, {6, 384, 452, 470});
     morphField(canvas, QRectF(64, 170, 264, 264));
     plain(canvas, {389, 1168, 119, 529});
-    gridded(canvas, QRectF(395, 125, 769, 372), 1, 6);
+    spectrum(canvas, QRectF(395, 125, 769, 372));
 }
 
 void editPage(Canvas& canvas) {
@@ -139,7 +152,8 @@ void editPage(Canvas& canvas) {
 void wavePage(Canvas& canvas) {
     cover(canvas);
     for (const auto& [left, right] : {std::pair(5, 293), {298, 588}, {593, 880}, {885, 1170}})
-        titled(canvas, {left, right, 3, 347});
+        titled(canvas, {left, right, 3, 324});
+    caption(canvas, QRectF(0, 326, 1175, 24), "Heard through the module Double Wave, on the EDIT page", silver);
     well(canvas, QRectF(58, 207, 182, 78));
     well(canvas, QRectF(352, 207, 182, 78));
     well(canvas, QRectF(950, 211, 160, 47));
@@ -154,7 +168,11 @@ void modulePanel(Canvas& canvas) {
     box(canvas, canvas.area, canvas.state == On ? panel : idlePanel);
     canvas.fillRect(QRectF(1, 2, 163, 18), QColor(display.top));  // the title, which reaches the right edge
     canvas.fillRect(QRectF(1, 20, 163, 1), QColor(display.rimBottom));
-    if (canvas.state == On) box(canvas, QRectF(2, 93, 161, 62), inset);
+    arrow(canvas, {153, 13.5}, 4.5, 0, blue);
+    if (canvas.state == On)
+        box(canvas, QRectF(2, 93, 161, 62), inset);
+    else
+        caption(canvas, QRectF(0, 60, 165, 20), "Choose a module", faint);
     well(canvas, QRectF(2, 162, 160, 47));
 }
 
