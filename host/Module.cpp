@@ -3,9 +3,7 @@
 #include <dlfcn.h>
 
 #include <algorithm>
-#include <chrono>
 #include <stdexcept>
-#include <thread>
 
 namespace {
 
@@ -83,13 +81,4 @@ const aax::InstrumentSetup* Module::variant(const std::string& code) const {
         return code.empty() || variant.plugin == codeOf(code);
     });
     return found == variants.end() ? nullptr : &*found;
-}
-
-void Module::handleEvents(int milliseconds) const {
-    using namespace std::chrono;
-    const auto end = steady_clock::now() + std::chrono::milliseconds(milliseconds);
-    do {
-        entry_.pumpEvents(milliseconds);  // returns as soon as nothing waits
-        std::this_thread::sleep_for(1ms);
-    } while (steady_clock::now() < end);
 }

@@ -32,7 +32,9 @@ public:
     // Null when there is no such variant. "Zelk", "mono": the code as text; empty: the first.
     const aax::InstrumentSetup* variant(const std::string& code) const;
 
-    void handleEvents(int milliseconds) const;  // of the plug-in's windows, for that long
+    void handleEvents(int milliseconds) const {
+        entry_.pumpEvents(milliseconds);
+    }  // of the plug-in's windows, for that long
     void fireTimers(int times) const { entry_.fireTimers(times); }
 
 private:

@@ -20,6 +20,7 @@ public:
     ~Player();
 
     std::string report;  // a sentence about sound and one about notes
+    bool isHeard() const { return instance_.audioThreadRuns; }
     // The computer's keys that are down and play too: bit 0 is middle C.
     std::atomic<std::uint32_t> keys{0};
 

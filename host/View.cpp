@@ -4,7 +4,6 @@
 #include <X11/Xutil.h>
 #include <png.h>
 
-#include <iterator>
 #include <stdexcept>
 #undef Success  // X11's; ours is the same number
 
@@ -91,19 +90,9 @@ aax::Result View::HandleParameterMouseUp(const std::string&, std::uint32_t) {
     return aax::Success;
 }
 
-std::uint32_t View::pressedKeys() const {
-    // By their place, whatever the layout: A W S E D F T G Y H U J K O L P ;
-    constexpr int places[] = {38, 25, 39, 26, 40, 41, 28, 42, 29, 43, 30, 44, 45, 32, 46, 33, 47};
-    ::Window focus;
-    int revert;
-    XGetInputFocus(display_, &focus, &revert);
-    if (focus != window_) return 0;
-    char down[32];
-    XQueryKeymap(display_, down);
-    std::uint32_t keys = 0;
-    for (int i = 0; i < static_cast<int>(std::size(places)); ++i)
-        keys |= static_cast<std::uint32_t>(down[places[i] / 8] >> (places[i] % 8) & 1) << i;
-    return keys;
+void View::setTitle(const std::string& title) {
+    XStoreName(display_, window_, title.c_str());
+    XFlush(display_);
 }
 
 View::Picture View::picture() {

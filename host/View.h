@@ -22,8 +22,7 @@ public:
     int width() const { return width_; }
     int height() const { return height_; }
     unsigned long window() const { return window_; }
-    // Two rows of the computer's keys laid out like a piano's, while the window has the keyboard; bit 0 is A.
-    std::uint32_t pressedKeys() const;
+    void setTitle(const std::string& title);  // in ASCII
 
     struct Picture {
         int width, height;

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
@@ -8,6 +9,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "host/ComputerKeys.h"
 #include "host/Player.h"
 #include "host/Session.h"
 #include "host/View.h"
@@ -98,17 +100,30 @@ void renderFile(Instance& instance, const Song& song, const Options& options) {
                 options.text("wav").c_str(), seconds, seconds / taken);
 }
 
+std::atomic<bool> askedToEnd = false;
+
+// Ctrl+C and the like end the program as closing the window does; a second one ends it at once.
+void catchEndSignals() {
+    struct sigaction action {};
+    action.sa_handler = [](int) { askedToEnd = true; };
+    action.sa_flags = SA_RESETHAND | SA_RESTART;
+    for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
+}
+
 // Until the window is closed.
 void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
     if (!song.events.empty()) instance.play(song);
+    catchEndSignals();
     Player player(instance);
+    const ComputerKeys keys(view->window(), player.keys);
+    view->setTitle(instance.module().names.at(0) + " - the keys A W S E D F T G ... play, A is middle C" +
+                   (player.isHeard() ? "" : " - no sound device"));
     std::printf("%s\n", player.report.c_str());
     std::fflush(stdout);
     // From here on the plug-in prints a line for every click. Developers find them by sending the output elsewhere.
     if (isatty(STDOUT_FILENO) && !std::freopen("/dev/null", "w", stdout)) std::clearerr(stdout);
-    while (!view->isClosed()) {
-        instance.module().handleEvents(20);
-        player.keys = view->pressedKeys();
+    while (!view->isClosed() && !askedToEnd) {
+        instance.module().handleEvents(50);
         view->idle();
         instance.idle();
     }

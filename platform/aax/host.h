@@ -186,7 +186,7 @@ public:
 // What a plug-in library exports as `zelkModule`.
 struct Module {
     Result (*describe)(Collection& collection);
-    // The plug-in's windows and timers live on the host's user-interface thread, which calls this often.
+    // The plug-in's windows and timers live on the host's user-interface thread, which spends its spare time here.
     void (*pumpEvents)(int milliseconds);
     // Runs the plug-in's timers by hand, for a host whose time isn't that of the clock; from then on only so.
     void (*fireTimers)(int times);

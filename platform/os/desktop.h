@@ -31,8 +31,8 @@ void killTimer(std::uintptr_t timer);
 void setTimersByHand(bool byHand);
 void fireTimers(int rounds);
 
-// Handles the events that wait, for at most the given time. Nobody else does it in a host without Qt.
-// Windows: nothing, the host's message loop serves Qt too.
+// Handles events for the given time, and sleeps while there are none. Nobody else does it in a host without Qt.
+// Windows: MsgWaitForMultipleObjects around the message loop, which serves Qt too.
 void pumpEvents(int milliseconds);
 
 // The value for QT_QPA_PLATFORM: what is set already, otherwise what the session offers.

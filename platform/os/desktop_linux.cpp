@@ -2,10 +2,12 @@
 
 #include <QtCore/QCoreApplication>
 #include <QtCore/QEvent>
+#include <QtCore/QTimer>
 #include <QtGui/QGuiApplication>
 #include <chrono>
 #include <cstdlib>
 #include <map>
+#include <thread>
 
 // Last, because it defines words such as None and Bool.
 #include <X11/Xlib.h>
@@ -119,7 +121,12 @@ void fireTimers(int rounds) {
 }
 
 void pumpEvents(int milliseconds) {
-    QCoreApplication::processEvents(QEventLoop::AllEvents, milliseconds);
+    if (!QCoreApplication::instance()) return std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    QTimer end;
+    end.setSingleShot(true);
+    end.setTimerType(Qt::PreciseTimer);
+    end.start(milliseconds);
+    while (end.isActive()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
 }
 
 std::string qtPlatformName() {
