@@ -1,5 +1,6 @@
 // Answers each key with the input's own voice: grains of the input, started at the rate that makes the key's interval
 // to middle C.
+#include <array>
 #include <bit>
 #include <cmath>
 #include <numbers>
@@ -102,10 +103,23 @@ public:
         if (cell == samples_.data()) std::copy_n(cell, 2, samples_.end() - 2);  // for reads over the end
     }
 
-    // The shares of the two frames around a place: the first two lanes and the last two add up to left and right.
-    Lanes read(Place place) const {
-        const float fraction = static_cast<float>(static_cast<std::uint32_t>(place)) * 0x1p-32f;
-        return loadLanes(&samples_[indexOf(place)]) * (Lanes{1, 1, 0, 0} + Lanes{-1, -1, 1, 1} * fraction);
+    // The fractions of four places. They wrap by themselves, so a reader can carry them along beside the places.
+    using Fractions = std::uint32_t __attribute__((vector_size(16)));
+    using Places = std::array<Place, 4>;
+    static Fractions fractionsOf(const Places& places) {
+        const auto of = [&](int i) { return static_cast<std::uint32_t>(places[i]); };
+        return Fractions{of(0), of(1), of(2), of(3)};
+    }
+
+    // The sum of four reads between frames. Its first two lanes and its last two add up to left and right.
+    Lanes read(const Places& places, Fractions fractions, Lanes gains) const {
+        using Signed = std::int32_t __attribute__((vector_size(16)));
+        const Lanes older = __builtin_convertvector(Signed(fractions >> 1), Lanes) * 0x1p-31f * gains,
+                    newer = gains - older;
+        const auto at = [&](int i) {
+            return loadLanes(&samples_[indexOf(places[i])]) * Lanes{newer[i], newer[i], older[i], older[i]};
+        };
+        return (at(0) + at(1)) + (at(2) + at(3));
     }
 
 private:
@@ -128,17 +142,21 @@ struct GrainVoice : N4Voice {
         const float phaseStep = std::min(settings.bend * ratio / settings.period, 1.0f);
         const float goal = state > Released ? velocityLevel : 0;
         Motion now = motion;
+        const History::Place half = halfStep, step = 2 * half;
+        const auto places = [&] {
+            return History::Places{now.fadingHead, now.fadingHead + half, now.risingHead, now.risingHead + half};
+        };
+        History::Fractions fractions = History::fractionsOf(places());
         for (int i = 0; i < frames; ++i) {
-            const auto read = [&](History::Place& head) {
-                const Lanes sum = history.read(head) + history.read(head + halfStep);
-                head += 2 * halfStep;
-                return sum;
-            };
-            const Lanes fading = read(now.fadingHead), shares = fading + (read(now.risingHead) - fading) * now.phase;
+            const Lanes shares = history.read(places(), fractions, Lanes{1, 1, 0, 0} + Lanes{-1, -1, 1, 1} * now.phase);
+            now.fadingHead += step;
+            now.risingHead += step;
+            fractions += static_cast<std::uint32_t>(step);
             if ((now.phase += phaseStep) >= 1) {
                 now.phase -= 1;
                 now.fadingHead = now.risingHead;
                 now.risingHead = nextStart;
+                fractions = History::fractionsOf(places());
                 catchUp(written - (i + 1) * History::frame, settings.period);
             }
             now.level += (goal - now.level) * settings.levelShare;
