@@ -190,7 +190,7 @@ class ModuleTypeNotification final : public WidgetNotification<ModuleUI> {
         const auto record = [&](int offset) { return synth->records()[slotParameter(slot, offset)]; };
 
         std::array<QString, 5> names;
-        for (int i = 0; synth->module(slot) && i < 5; ++i) names[i] = QString::fromUtf8(record(Main + i).label);
+        for (int i = 0; synth->shaper(slot) && i < 5; ++i) names[i] = QString::fromUtf8(record(Main + i).label);
         std::array<ModuleUI::Control, 4> controls;
         for (int i = 0; i < 4; ++i) controls[i] = controlFor(names[i + 1], record(Adjust1 + i).type);
         std::array<bool, 3> depths;

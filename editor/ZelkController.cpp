@@ -7,8 +7,8 @@
 #include "platform/os/desktop.h"
 #include "plugin/CFenwrightPlugin.h"
 #include "synth/dataKeys.h"
-#include "synth/modules/module.h"
 #include "synth/parameters.h"
+#include "synth/shapers/Shaper.h"
 
 using namespace ZelkRootData;
 
@@ -120,7 +120,7 @@ void ZelkController::showModuleMenu(QWidget* button, int slot) {
     const QString current = text(ModuleName + slot);
     menu->addAction("None");
     std::map<int, QMenu*> groups;
-    for (const Zov::Spectral::ModuleKind* kind : Zov::Spectral::moduleKinds()) {
+    for (const Zov::Spectral::Shaper* kind : Zov::Spectral::allShapers()) {
         QMenu*& group = groups[kind->group];
         if (!group) menu->addMenu(group = new ZelkMenu(groupTitles[kind->group], menu));
         QAction* entry = group->addAction(kind->name);

@@ -40,10 +40,10 @@ public:
     std::array<DisplayColumn, mainWidth> main{};
     std::array<std::array<DisplayColumn, waveWidth>, 2> waves{};  // the two files of Double Wave
 
-    // Interface thread. The slot that holds the Wave module shows its file instead, -1 for none.
+    // Interface thread. The slot that holds the Wave shaper shows its file instead, -1 for none.
     void draw(const SpectrumShot& shot, int waveSlot);
     void drawWave(int file, const WaveSpectrum* wave);      // file 0 or 1 of Double Wave
-    void drawSlotWave(int slot, const WaveSpectrum* wave);  // the file of the Wave module
+    void drawSlotWave(int slot, const WaveSpectrum* wave);  // the file of the Wave shaper
     void clearSpectra(int waveSlot);
 };
 

@@ -11,8 +11,8 @@ constexpr float glideSeconds = 0.01f;  // in which a turned knob takes effect
 
 }  // namespace
 
-Engine::Engine() : memory_(std::size_t{voiceCount} * slotCount * moduleMemory) {
-    for (int i = 0; i < voiceCount; ++i) voices_[i].setMemory(&memory_[std::size_t(i) * slotCount * moduleMemory]);
+Engine::Engine() : memory_(std::size_t{voiceCount} * slotCount * shaperMemory) {
+    for (int i = 0; i < voiceCount; ++i) voices_[i].setMemory(&memory_[std::size_t(i) * slotCount * shaperMemory]);
     performance_.settings = &settings_.settings();
     performance_.scratch = &spectrum_;
     performance_.shot = &shot;
@@ -33,7 +33,7 @@ void Engine::setParameter(int parameter, float value) {
     changes_.set(parameter, value);
 }
 
-void Engine::setModule(int slot, const ModuleKind* kind) {
+void Engine::setShaper(int slot, const Shaper* kind) {
     kinds_[slot].store(kind);
 }
 
@@ -49,8 +49,7 @@ void Engine::applyBlended(int parameter, bool atOnce) {
     const kxParameterType* type = record.type;
     const int inSlots = parameter - Shaper1Main;
     if (inSlots >= 0 && inSlots < slotCount * slotStride && inSlots % slotStride < ModSrc1)
-        if (const ModuleKind* kind = macros_.kinds[inSlots / slotStride])
-            type = kind->controls[inSlots % slotStride].type;
+        if (const Shaper* kind = macros_.kinds[inSlots / slotStride]) type = kind->controls[inSlots % slotStride].type;
     const bool stepped = type && type->getStepCount() > 0;
     settings_.set(parameter, blendedValue(values_, macros_, parameter), atOnce || stepped);
 }
@@ -67,7 +66,7 @@ void Engine::absorbChanges() {
     });
     if (!blendAll) return;
     for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i, silent);
-    // A new module starts with its own values, not on the way from the old one's.
+    // A new shaper starts with its own values, not on the way from the old one's.
     for (int slot = 0; slot < slotCount; ++slot)
         for (int i = 0; i < ModSrc1 && macros_.kinds[slot] != before.kinds[slot]; ++i)
             applyBlended(slotParameter(slot, i), true);

@@ -12,7 +12,7 @@
 
 namespace Zov::Spectral {
 
-// Any thread sets parameters and module kinds. Everything else belongs to the thread that renders.
+// Any thread sets parameters and shaper kinds. Everything else belongs to the thread that renders.
 class Engine {
 public:
     Engine();
@@ -22,7 +22,7 @@ public:
     void setParameter(int parameter, float value);  // normalised, by root number
     const ParameterValues& values() const { return values_; }
     float blended(int parameter) const { return blendedValue(values_, macros(), parameter); }  // as the voices use it
-    void setModule(int slot, const ModuleKind* kind);                                          // null empties the slot
+    void setShaper(int slot, const Shaper* kind);                                              // null empties the slot
     void setWaves(std::unique_ptr<const WaveFiles> files) { waves_.publish(std::move(files)); }  // one thread only
     const WaveFiles& waves() const { return *waves_.current(); }                                 // the same
     void reclaimWaves() { waves_.reclaim(); }                       // the same, now and then
@@ -58,7 +58,7 @@ private:
     GlidingSettings settings_;
     MacroState macros_;  // what the settings were made with
     RtParked changes_{ParameterCount};
-    std::array<std::atomic<const ModuleKind*>, slotCount> kinds_{};
+    std::array<std::atomic<const Shaper*>, slotCount> kinds_{};
     std::atomic<int> userTarget_{-1};
     Relaxed<float> preGain_ = 1.0f;
     RtPublished<const WaveFiles> waves_{std::make_unique<const WaveFiles>()};

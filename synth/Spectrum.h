@@ -1,4 +1,4 @@
-// One voice's partials on their way through the module slots, before they reach the oscillators.
+// One voice's partials on their way through the shaper slots, before they reach the oscillators.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,8 @@ struct Spectrum {
 
     int partials = 256;    // as many as a tone may use
     int count = 256;       // as many as can be heard at this pitch: loops end here; a multiple of 16
-    bool retuned = false;  // a module changed ratios
-    bool ringing = false;  // a module will still sound when nothing comes in
+    bool retuned = false;  // a shaper changed ratios
+    bool ringing = false;  // a shaper will still sound when nothing comes in
 
     // [i] belongs to harmonic i + 1.
     PartialBank::Array level;        // linear

@@ -6,14 +6,14 @@
 #include "synth/clones.h"
 #include "synth/fastmath.h"
 #include "synth/frequencies.h"
-#include "synth/modules/spectrumTools.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
 
 constexpr int runFrames = PartialBank::runFrames;
 constexpr float voiceGain = 0.22f;  // eight loud notes stay near full scale
-// Modules in series could raise a spectrum without end. A sawtooth has 1.28; the square root of all levels' squares.
+// Shapers in series could raise a spectrum without end. A sawtooth has 1.28; the square root of all levels' squares.
 constexpr float loudestSpectrum = 5;
 
 // Where partials have faded out, in turns a frame: below half the sample rate, and above what anyone hears.
@@ -202,7 +202,7 @@ void Voice::moveWaves(const Performance& performance) {
 
 void Voice::runSlots(const Performance& performance, double beat, Spectrum& spectrum, SpectrumShot* shot) {
     const Settings& settings = *performance.settings;
-    ModuleMoment moment;
+    ShaperMoment moment;
     moment.velocity = note_.velocity;
     moment.loudness = loudness_;
     moment.fundamental = static_cast<float>(fundamental_) * performance.sampleRate;
@@ -215,12 +215,12 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
 
     for (int i = 0; i < slotCount; ++i) {
         const SlotSettings& slot = settings.modules[i];
-        const ModuleKind* kind = slot.on ? performance.kinds[i] : nullptr;
+        const Shaper* kind = slot.on ? performance.kinds[i] : nullptr;
         const bool fresh = kind != kinds_[i];
         kinds_[i] = kind;
         if (shot) shot->levels[i] = spectrum.level;
         if (!kind) continue;
-        moment.memory = memory_ + i * moduleMemory;
+        moment.memory = memory_ + i * shaperMemory;
         if (fresh) std::fill_n(moment.memory, kind->memory, 0.0f);
         moment.main = modulated(slot.main, slot.source, slot.depth);
         std::copy(std::begin(slot.adjust), std::end(slot.adjust), moment.adjust);

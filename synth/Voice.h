@@ -1,4 +1,4 @@
-// One sounding note: its modulators, its path through the module slots, its sines and its noise.
+// One sounding note: its modulators, its path through the shaper slots, its sines and its noise.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 #include "synth/Settings.h"
 #include "synth/Spectrum.h"
 #include "synth/WaveReader.h"
-#include "synth/modules/module.h"
+#include "synth/shapers/Shaper.h"
 
 namespace Zov::Spectral {
 
@@ -23,7 +23,7 @@ struct Wheels {
 // What all voices share: how the instrument is played at this moment.
 struct Performance {
     const Settings* settings = nullptr;
-    std::array<const ModuleKind*, slotCount> kinds{};  // null: the slot is empty
+    std::array<const Shaper*, slotCount> kinds{};  // null: the slot is empty
     float sampleRate = 44100;
     float gain = 1;
     Wheels wheels;
@@ -49,7 +49,7 @@ class Voice {
 public:
     enum State { Idle, Held, Sustained, Released, Fading };
 
-    // Memory of all slots, slotCount * moduleMemory floats.
+    // Memory of all slots, slotCount * shaperMemory floats.
     void setMemory(float* memory) { memory_ = memory; }
 
     void start(const NoteStart& note, const Performance& performance, float glideFrom, std::uint32_t seed);
@@ -103,7 +103,7 @@ private:
     int retunedTicks_ = 0;
     bool newRatios_ = false;  // the oscillators don't know them yet
 
-    std::array<const ModuleKind*, slotCount> kinds_{};  // whose memories are in use
+    std::array<const Shaper*, slotCount> kinds_{};  // whose memories are in use
     float* memory_ = nullptr;
 
     PartialBank bank_;

@@ -9,7 +9,7 @@
 
 namespace Zov::Spectral {
 
-constexpr int waveSlotCount = 3;  // the Wave module's file and the Double Wave's two
+constexpr int waveSlotCount = 3;  // the Wave shaper's file and the Double Wave's two
 
 using WaveFiles = std::array<std::shared_ptr<const WaveSpectrum>, waveSlotCount>;
 

@@ -1,4 +1,4 @@
-// An audio file as a sequence of spectra, which the wave modules impose on a voice's partials.
+// An audio file as a sequence of spectra, which the wave shapers impose on a voice's partials.
 #pragma once
 
 #include <cstdint>

@@ -24,35 +24,35 @@ Zelk::Zelk(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), records_(
     setParameterTable(&records_[firstSynthParameter], synthParameterCount, synthParameterCount);
 }
 
-// Modules.
+// Shapers.
 
-int Zelk::slotOf(std::string_view moduleName) const {
+int Zelk::slotOf(std::string_view shaperName) const {
     for (int slot = 0; slot < slotCount; ++slot)
-        if (modules_[slot] && modules_[slot]->name == moduleName) return slot;
+        if (shapers_[slot] && shapers_[slot]->name == shaperName) return slot;
     return -1;
 }
 
-bool Zelk::setModule(int slot, std::string_view name) {
-    const ModuleKind* kind = findModule(name);
+bool Zelk::setShaper(int slot, std::string_view name) {
+    const Shaper* kind = findShaper(name);
     if (slot < 0 || slot >= slotCount || (!kind && name != "None")) return false;
     const int holder = slotOf(name);
-    if (kind && kind->group == ModuleKind::WaveBased && holder >= 0 && holder != slot) return false;
+    if (kind && kind->group == Shaper::WaveBased && holder >= 0 && holder != slot) return false;
 
     const int first = slotParameter(slot, Main);
     for (int i = 0; i < 5; ++i) {
         ParameterRecord& record = records_[first + i];
         record = parameterRecords()[first + i];
         if (!kind) continue;
-        const ModuleControl& control = kind->controls[i];
+        const ShaperControl& control = kind->controls[i];
         record.label = control.label;
         if (control.type) record.type = control.type;
         record.info = control.info;
         record.defaultValue = control.initial;
     }
-    // The module comes last: it must never run with values that were meant for the old one.
+    // The shaper comes last: it must never run with values that were meant for the old one.
     for (int i = 0; i < 5; ++i) setParameter(first + i - firstSynthParameter, records_[first + i].defaultValue);
-    modules_[slot] = kind;
-    engine_.setModule(slot, kind);
+    shapers_[slot] = kind;
+    engine_.setShaper(slot, kind);
     displays_.drawSlotWave(slot, kind && kind->name == std::string_view("Wave") ? wave(0) : nullptr);
     reportData(ModuleChanged + slot);
     reportData(SlotSpectrum + slot);
@@ -148,7 +148,7 @@ void Zelk::clearDisplays() {
 // Data.
 
 bool Zelk::setData(int key, const void* bytes, int length) {
-    if (within(key, ModuleName, slotCount)) return setModule(key - ModuleName, textOf(bytes, length));
+    if (within(key, ModuleName, slotCount)) return setShaper(key - ModuleName, textOf(bytes, length));
     if (within(key, LoadWave, waveSlots)) return loadWave(key - LoadWave, textOf(bytes, length));
     switch (key) {
         case PresetPath: setPresetPath(textOf(bytes, length)); return true;
@@ -164,7 +164,7 @@ const void* Zelk::getData(int key, int& length) {
     if (within(key, WaveName, waveSlots)) return answer(waveNames_[key - WaveName], length);
     if (within(key, WavePath, waveSlots)) return answer(wavePaths_[key - WavePath], length);
     if (within(key, ModuleName, slotCount)) {
-        const ModuleKind* kind = modules_[key - ModuleName];
+        const Shaper* kind = shapers_[key - ModuleName];
         return answerText(kind ? kind->name : "None", length);
     }
     const auto number = [&](std::int32_t value) { return answers_.copy(key, value, length); };

@@ -20,9 +20,9 @@ enum : int {
     WaveFrames = 295,  // + wave slot
     EffectiveValues = 1000,
     DebugText = 1001,
-    ModuleChanged = 1002,  // + module slot; report only
-    SlotSpectrum = 1012,   // + module slot; report only
-    ModuleName = 1022,     // + module slot
+    ModuleChanged = 1002,  // + shaper slot; report only
+    SlotSpectrum = 1012,   // + shaper slot; report only
+    ModuleName = 1022,     // + shaper slot
     PartialCount = 1032,
     LoadWave = 1034,        // + wave slot
     Envelope = 1037,        // + envelope 0..3; report only
@@ -43,10 +43,10 @@ public:
 
     Zelk(kxDSP* owner, kxStreamInfo* stream);
 
-    // Modules. Only one slot may hold Wave, and one Double Wave.
-    const Zov::Spectral::ModuleKind* module(int slot) const { return modules_[slot]; }
-    bool setModule(int slot, std::string_view name);  // "None" empties it; false when the name isn't known or allowed
-    int slotOf(std::string_view moduleName) const;    // -1 when no slot holds it
+    // Shapers. Only one slot may hold Wave, and one Double Wave.
+    const Zov::Spectral::Shaper* shaper(int slot) const { return shapers_[slot]; }
+    bool setShaper(int slot, std::string_view name);  // "None" empties it; false when the name isn't known or allowed
+    int slotOf(std::string_view shaperName) const;    // -1 when no slot holds it
 
     // Wave files.
     bool loadWave(int slot, const std::string& path);  // false, with the old one in place, when there's nothing to hear
@@ -69,13 +69,13 @@ public:
         std::span<const Zov::Spectral::DisplayColumn> columns;
         float cursor = -1, rangeStart = -1, rangeEnd = -1;
     };
-    View slotView(int slot) const;  // of a module slot; -1 is the sound itself
+    View slotView(int slot) const;  // of a shaper slot; -1 is the sound itself
     View mainView() const;
     View waveView(int file) const;  // 0 or 1 of Double Wave
     void clearDisplays();
 
     Zov::Spectral::Engine& engine() { return engine_; }
-    // All records of the instrument, the root's too. They stay where they are; modules and switches change labels and
+    // All records of the instrument, the root's too. They stay where they are; shapers and switches change labels and
     // types in place.
     std::vector<ParameterRecord>& records() { return records_; }
     void reportAll();  // everything may have changed
@@ -97,7 +97,7 @@ private:
     std::vector<ParameterRecord> records_;
     double beat_ = 0;  // runs on while the song stands still
 
-    std::array<const Zov::Spectral::ModuleKind*, Zov::Spectral::slotCount> modules_{};
+    std::array<const Zov::Spectral::Shaper*, Zov::Spectral::slotCount> shapers_{};
     std::array<std::string, waveSlots> wavePaths_, waveNames_;
     std::string presetPath_ = "/Default", presetName_ = "Default", debugText_, userTargetName_;
     bool assigning_ = false;

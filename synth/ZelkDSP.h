@@ -58,7 +58,7 @@ private:
     void randomize();
     const void* writeState(int& length);
     bool readState(const void* bytes, int length);
-    bool setModule(int slot, const std::string& name);
+    bool setShaper(int slot, const std::string& name);
     bool setMorphData(int key, const void* bytes, int length);
     bool preview(const void* path, int length);
     void presetChanged();

@@ -37,7 +37,7 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
         if (loaded) stateChanged();
         return loaded;
     }
-    if (within(key, SetModule, slotCount)) return setModule(key - SetModule, textOf(bytes, length));
+    if (within(key, SetModule, slotCount)) return setShaper(key - SetModule, textOf(bytes, length));
 
     switch (key) {
         case DataKey::State:
@@ -213,10 +213,10 @@ void ZelkDSP::releaseEqualValues() {
     stateChanged();
 }
 
-// Modules, files and presets.
+// Shapers, files and presets.
 
-bool ZelkDSP::setModule(int slot, const std::string& name) {
-    if (!synth_->setModule(slot, name)) return false;
+bool ZelkDSP::setShaper(int slot, const std::string& name) {
+    if (!synth_->setShaper(slot, name)) return false;
     for (int i = 0; i < 5; ++i) reportChange(slotParameter(slot, i));
     stateChanged();
     return true;
@@ -251,7 +251,7 @@ void ZelkDSP::refreshAll() {
 const void* ZelkDSP::writeState(int& length) {
     StateBlock block;
     for (int slot = 0; slot < slotCount; ++slot) {
-        const ModuleKind* kind = synth_->module(slot);
+        const Shaper* kind = synth_->shaper(slot);
         block.modules[slot] = kind ? kind->name : "None";
     }
     for (int i = 0; i < ParameterCount; ++i) block.values[i] = getParameter(i);
@@ -271,9 +271,9 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     if (!block) return false;
 
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
-    // A module that may stand only once has to leave its old slot first. The others go straight over to the new ones.
-    for (const char* name : {"Wave", "Double Wave"}) synth_->setModule(synth_->slotOf(name), "None");
-    for (int slot = 0; slot < slotCount; ++slot) synth_->setModule(slot, block->modules[slot]);
+    // A shaper that may stand only once has to leave its old slot first. The others go straight over to the new ones.
+    for (const char* name : {"Wave", "Double Wave"}) synth_->setShaper(synth_->slotOf(name), "None");
+    for (int slot = 0; slot < slotCount; ++slot) synth_->setShaper(slot, block->modules[slot]);
     for (int slot = 0; slot < Zelk::waveSlots; ++slot)
         synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);
     for (int i = 0; i < ParameterCount; ++i) setParameter(i, block->values[i]);

@@ -20,21 +20,20 @@ float easyBlend(float x, float e, float amount, Rule rule) {
     return x + (rule == Rule::BipolarKeepCentre ? 1 : amount) * m * (2 * x - 1);
 }
 
-bool isFader(const ModuleControl& control) {
+bool isFader(const ShaperControl& control) {
     return control.type && control.type->getStepCount() == 0;
 }
 
-float blendedSlotValue(const ParameterValues& values, const ModuleKind* kind, int offset, float x) {
+float blendedSlotValue(const ParameterValues& values, const Shaper* kind, int offset, float x) {
     if (offset == ModDepth1) return easyBlend(x, macroValue(values, Contour), 1, Rule::BipolarKeepCentre);
     if (offset == ModDepth1 + 1) return easyBlend(x, macroValue(values, Modulation), 1, Rule::BipolarKeepCentre);
     if (!kind) return x;
-    if (offset == Main && kind->group == ModuleKind::Filtering)
+    if (offset == Main && kind->group == Shaper::Filtering)
         return easyBlend(x, macroValue(values, Tone), 0.7f, Rule::Scale);
-    if (offset == Main && kind->group == ModuleKind::Time)
-        return easyBlend(x, macroValue(values, Time), 1, Rule::Scale);
+    if (offset == Main && kind->group == Shaper::Time) return easyBlend(x, macroValue(values, Time), 1, Rule::Scale);
     if (offset == Adjust1 && isFader(kind->controls[1])) {
-        if (kind->group == ModuleKind::Filtering) return easyBlend(x, macroValue(values, Emphasis), 1, Rule::Scale);
-        if (kind->group == ModuleKind::Basic || kind->group == ModuleKind::Effect || kind->group == ModuleKind::Tools)
+        if (kind->group == Shaper::Filtering) return easyBlend(x, macroValue(values, Emphasis), 1, Rule::Scale);
+        if (kind->group == Shaper::Basic || kind->group == Shaper::Effect || kind->group == Shaper::Tools)
             return easyBlend(x, macroValue(values, SpectralStyle), 1, Rule::Bipolar);
     }
     return x;

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "framework/realtime.h"
-#include "synth/modules/module.h"
 #include "synth/parameters.h"
+#include "synth/shapers/Shaper.h"
 
 namespace Zov::Spectral {
 
@@ -38,8 +38,8 @@ constexpr bool isBlended(int parameter) {
 }
 
 struct MacroState {
-    std::array<const ModuleKind*, slotCount> kinds{};  // null: empty
-    int userTarget = -1;                               // the parameter that the last macro moves, -1 for none
+    std::array<const Shaper*, slotCount> kinds{};  // null: empty
+    int userTarget = -1;                           // the parameter that the last macro moves, -1 for none
     bool operator==(const MacroState&) const = default;
 };
 

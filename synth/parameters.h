@@ -8,7 +8,7 @@
 namespace Zov::Spectral {
 
 constexpr int slotCount = 10;
-constexpr int slotStride = 11;  // parameters of one module slot that stand together
+constexpr int slotStride = 11;  // parameters of one shaper slot that stand together
 constexpr int macroCount = 13;
 constexpr int mostVoices = 16;
 
@@ -194,7 +194,7 @@ static_assert(MasterVolume == 4 && DistMix == 15 && DelayMix == 22 && ReverbMix 
               RealNoiseLevel == 96 && MorphStatePath == 217 && ModWheelToMorph == 229 && DoubleWaveMorph == 246 &&
               MorphEditGrid == 254 && MorphMasterVolOn == 274 && AutoMorphTimeMode == 300 && ParameterCount == 314);
 
-// Offsets from the first parameter of a module slot.
+// Offsets from the first parameter of a shaper slot.
 enum SlotParameter : int { Main, Adjust1, ModSrc1 = 5, ModDepth1 = 8 };
 constexpr int slotParameter(int slot, int offset) {
     return Shaper1Main + slot * slotStride + offset;
@@ -207,7 +207,7 @@ constexpr bool drivesMorph(int parameter) {
     return parameter >= MorphStatePath && parameter <= AutoMorphSync;
 }
 
-// The records in order, as a new instance starts with them. Every instance keeps a copy of its own, because a module
+// The records in order, as a new instance starts with them. Every instance keeps a copy of its own, because a shaper
 // brings its own labels and types.
 const std::vector<ParameterRecord>& parameterRecords();
 

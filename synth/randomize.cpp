@@ -23,9 +23,9 @@ bool mayChange(int parameter, const ParameterRecord& record) {
 float aimOf(int parameter, const Zelk& synth, float x) {
     const int inSlots = parameter - Shaper1Main;
     if (inSlots >= 0 && inSlots < slotCount * slotStride && inSlots % slotStride == Main) {
-        const ModuleKind* kind = synth.module(inSlots / slotStride);
+        const Shaper* kind = synth.shaper(inSlots / slotStride);
         if (kind && kind->name == std::string_view("Gain")) return 0.4f + 0.2f * x;
-        return kind && kind->group == ModuleKind::Filtering ? 0.3f + 0.5f * x : x;
+        return kind && kind->group == Shaper::Filtering ? 0.3f + 0.5f * x : x;
     }
     if (isMacroOffset(parameter)) return parameter == EasyGain ? 0.5f : 0.25f + 0.5f * x;
     if (parameter >= Env1Attack && parameter <= Env3Release) {

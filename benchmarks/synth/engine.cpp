@@ -62,15 +62,15 @@ const Benchmark precision("precision", [] {
 });
 
 // Eight voices of 512 partials each, low enough that all of them are heard.
-void measure(const std::string& name, const std::vector<const char*>& modules, int voices, double goal,
+void measure(const std::string& name, const std::vector<const char*>& shapers, int voices, double goal,
              float sampleRate = rate, int lowestNote = 24) {
     const auto engine = std::make_unique<Engine>();
     engine->prepare(sampleRate);
     engine->setParameter(NumSine, 1);
     engine->setParameter(Env1Sustain, 1);
-    for (int slot = 0; slot < static_cast<int>(modules.size()); ++slot) {
-        const ModuleKind* kind = findModule(modules[slot]);
-        engine->setModule(slot, kind);
+    for (int slot = 0; slot < static_cast<int>(shapers.size()); ++slot) {
+        const Shaper* kind = findShaper(shapers[slot]);
+        engine->setShaper(slot, kind);
         for (int i = 0; i < 5; ++i) engine->setParameter(slotParameter(slot, i), kind->controls[i].initial);
     }
     for (int i = 0; i < voices; ++i) engine->noteOn({lowestNote + i, 1});
@@ -84,10 +84,10 @@ const Benchmark voices("voices", [] {
     const std::vector<const char*> three = {"Odd/Even", "Band EQ", "Detuned"};
     const std::vector<const char*> ten = {"Odd/Even", "Sync",   "Comb Filter", "Band EQ", "Brenn",
                                           "Detuned",  "Phaser", "Tail",        "Noise",   "Stereo"};
-    measure("8 voices of 512 partials, 3 modules", three, 8, 2.2);
-    measure("8 voices of 512 partials, 10 modules", ten, 8, 3.5);
-    measure("8 voices from C2 at 96 kHz, 10 modules", ten, 8, 3.5, 96000, 36);
-    measure("8 voices of 512 partials at 96 kHz, 10 modules", ten, 8, 5.5, 96000);
+    measure("8 voices of 512 partials, 3 shapers", three, 8, 2.2);
+    measure("8 voices of 512 partials, 10 shapers", ten, 8, 3.5);
+    measure("8 voices from C2 at 96 kHz, 10 shapers", ten, 8, 3.5, 96000, 36);
+    measure("8 voices of 512 partials at 96 kHz, 10 shapers", ten, 8, 5.5, 96000);
     measure("no voice", three, 0, 0.1);
 });
 

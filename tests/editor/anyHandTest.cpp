@@ -9,7 +9,7 @@
 #include <thread>
 
 #include "synth/dataKeys.h"
-#include "synth/modules/module.h"
+#include "synth/shapers/Shaper.h"
 #include "tests/editor/EditorFixture.h"
 #include "tests/editor/User.h"
 
@@ -99,7 +99,7 @@ TEST_F(EditorTest, SurvivesAnyHandAndEndsWhatItBegan) {
         if (i % 10 == 0) tick();
         if (i % 50 == 0) QApplication::processEvents();
         if (i % 70 == 0) {
-            const std::string name = moduleKinds()[hand.any(moduleKinds().size())]->name;
+            const std::string name = allShapers()[hand.any(allShapers().size())]->name;
             root->setData(ZelkRootData::SetModule + hand.any(ZelkGUI::moduleCount), name.c_str(),
                           static_cast<int>(name.size()) + 1);
         }

@@ -14,7 +14,7 @@
 #include "kxQtGUI/kxPushButton.h"
 #include "resources/Resources.h"
 #include "synth/dataKeys.h"
-#include "synth/modules/module.h"
+#include "synth/shapers/Shaper.h"
 #include "tests/editor/EditorFixture.h"
 
 using namespace Zov::Spectral;
@@ -66,7 +66,7 @@ struct SpectrumDisplayTest : testing::Test {
 };
 
 struct LiveDataTest : EditorTest {
-    void setModule(int slot, const char* name) {
+    void setShaper(int slot, const char* name) {
         EXPECT_TRUE(root->setData(ZelkRootData::SetModule + slot, name, static_cast<int>(strlen(name)) + 1)) << name;
     }
     std::set<QString> visibleControls(int slot) {
@@ -173,8 +173,8 @@ TEST_F(LiveDataTest, PanelsShowTheirModuleWhateverTheyShowedBefore) {
     press("MainPageButton");
     for (const int slot : {0, 7}) {
         std::map<std::string, std::set<QString>> first;
-        for (const ModuleKind* kind : moduleKinds()) {
-            setModule(slot, kind->name);
+        for (const Shaper* kind : allShapers()) {
+            setShaper(slot, kind->name);
             first[kind->name] = visibleControls(slot);
             const QString name = QString(kind->name).remove(' ').remove('/');
             EXPECT_TRUE(QFile::exists(":/txt/" + name + ".txt")) << kind->name;
@@ -186,17 +186,17 @@ TEST_F(LiveDataTest, PanelsShowTheirModuleWhateverTheyShowedBefore) {
                     EXPECT_LE(menu->fontMetrics().tightBoundingRect(menu->itemText(i)).width(), menu->width() - 15)
                         << kind->name << ": " << menu->itemText(i).toStdString();
         }
-        for (const ModuleKind* kind : moduleKinds()) {
-            setModule(slot, "Double Wave");
-            setModule(slot, "None");
+        for (const Shaper* kind : allShapers()) {
+            setShaper(slot, "Double Wave");
+            setShaper(slot, "None");
             EXPECT_FALSE(visibleControls(slot).contains("Main"));
-            setModule(slot, kind->name);
+            setShaper(slot, kind->name);
             EXPECT_EQ(visibleControls(slot), first[kind->name]) << kind->name;
         }
         EXPECT_TRUE(first["Blur"].contains("Main"));
         EXPECT_TRUE(first["Wave"].contains("LoadWave") && !first["Blur"].contains("LoadWave"));
         EXPECT_TRUE(first["Double Wave"].contains("WavePageInfoText") && !first["Double Wave"].contains("Main"));
-        setModule(slot, "None");
+        setShaper(slot, "None");
     }
 }
 
@@ -220,7 +220,7 @@ TEST_F(LiveDataTest, EnvelopesFollowTheirParametersAndTheMacros) {
 
 TEST_F(LiveDataTest, SpectraMoveWithAChord) {
     press("MainPageButton");
-    setModule(2, "Blur");
+    setShaper(2, "Blur");
     EXPECT_EQ(editor->modulePanel(2).findChild<kxPushButton*>("ShaperType")->layer(1).text, "Blur");
     tick();
     const QImage silence = spectrum(2);

@@ -192,7 +192,7 @@ TEST_F(Root, SurvivesRandomSettings) {
     const auto chance = [](int count) { return engineRand() % count; };
     for (int setting = 0; setting < 2000; ++setting) {
         const int slot = chance(slotCount);
-        const auto& kinds = moduleKinds();
+        const auto& kinds = allShapers();
         text(323 + slot, chance(3) ? kinds[chance(static_cast<int>(kinds.size()))]->name : "None");
         const bool extreme = chance(4) == 0;
         for (int i = 0; i < 314; ++i) {
@@ -224,7 +224,7 @@ TEST_F(Root, ThreadsShareTheInstrument) {
             root->process(nullptr, out, 256, flags, 0);
         }
     });
-    const auto& kinds = moduleKinds();
+    const auto& kinds = allShapers();
     const float points[3][2] = {{0, 0}, {1, 0.5f}, {0.2f, 1}};
     for (const auto& point : points) send(348, point);
     root->setParameter(AutoMorphOn, 1);
@@ -301,7 +301,7 @@ TEST_F(Root, EffectsThatWereOffGoOnWhereTheyStopped) {
     EXPECT_LT(heardAgain(MuteFX, 1), 1e-4f);
 }
 
-TEST_F(Root, ModulesComeWithTheirControls) {
+TEST_F(Root, ShapersComeWithTheirControls) {
     root->observers();
     EXPECT_TRUE(text(325, "Lowpass Filter"));
     EXPECT_EQ(text(363), "Lowpass Filter");
@@ -313,7 +313,7 @@ TEST_F(Root, ModulesComeWithTheirControls) {
 
     EXPECT_EQ(get<std::int32_t>(333), -1);
     EXPECT_TRUE(text(323, "Wave"));
-    EXPECT_FALSE(text(324, "Wave"));  // one file, one module
+    EXPECT_FALSE(text(324, "Wave"));  // one file, one shaper
     EXPECT_TRUE(text(324, "Double Wave"));
     EXPECT_EQ(get<std::int32_t>(333), 0);
     EXPECT_EQ(get<std::int32_t>(334), 1);

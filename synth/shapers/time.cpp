@@ -1,7 +1,7 @@
-// Time modules: they remember the spectrum and go on after the note.
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+// Time shapers: they remember the spectrum and go on after the note.
 #include "synth/parameters.h"
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -15,7 +15,7 @@ struct Tail {
     KeptFactors falls;  // what a tick leaves
 };
 
-void tail(const ModuleMoment& t, Spectrum& s) {
+void tail(const ShaperMoment& t, Spectrum& s) {
     const float length = 0.15f * exp2Of(7.0589f * t.main), level = t.adjust[0];  // seconds to a tenth
     const float rate = -3.32193f * t.tick / length, damping = 0.7f * t.adjust[1];
     Tail& tail = memoryOf<Tail>(t);
@@ -38,7 +38,7 @@ struct Echo {
     float place;             // in the ring
     float quietMoments;      // since anything was recorded
 };
-static_assert(floatsOf<Echo> <= moduleMemory);
+static_assert(floatsOf<Echo> <= shaperMemory);
 
 struct BandTable {
     BandTable() {
@@ -52,13 +52,13 @@ struct BandTable {
 const BandTable bandTable;
 
 // Seconds from 20 ms to 2 s, or the song's note lengths from 1/32 to two bars.
-float momentsInTick(const ModuleMoment& t) {
+float momentsInTick(const ShaperMoment& t) {
     if (t.adjust[1] < 0.5f) return Echo::moments * t.tick / (0.02f * exp2Of(6.6439f * t.main));
     const int length = static_cast<int>(19 * (1 - t.main) + 0.5f);
     return Echo::moments * static_cast<float>(t.tickBeats) / noteLengths[length];
 }
 
-void repeater(const ModuleMoment& t, Spectrum& s) {
+void repeater(const ShaperMoment& t, Spectrum& s) {
     Echo& e = memoryOf<Echo>(t);
     const int moment = static_cast<int>(e.place);
     const float share = e.place - static_cast<float>(moment);
@@ -88,16 +88,16 @@ void repeater(const ModuleMoment& t, Spectrum& s) {
     s.ringing |= e.quietMoments < Echo::moments + 1;
 }
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Tail",
-     ModuleKind::Time,
+     Shaper::Time,
      {{"Length", &percentControl, 0.5f, "How long each partial rings on, from 150 ms to 20 s"},
       {"Level", &percentControl, 0.7f, "Volume of what rings on"},
       {"Damping", &percentControl, 0.4f, "Lets high partials die sooner"}},
      shape<tail>,
      floatsOf<Tail>},
     {"Repeater",
-     ModuleKind::Time,
+     Shaper::Time,
      {{"Time", &percentControl, 0.6f, "Time between the echoes of the spectrum, from 20 ms to 2 s"},
       {"Feedb", &percentControl, 0.6f, "How long the echoes go on"},
       {"Sync", &offOn, 0, "Time follows the song: 1/32 to 8/4"},
@@ -108,7 +108,7 @@ const ModuleKind kinds[] = {
 
 }  // namespace
 
-std::span<const ModuleKind> timeModules() {
+std::span<const Shaper> timeShapers() {
     return kinds;
 }
 

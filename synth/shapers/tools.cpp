@@ -1,12 +1,12 @@
 // Tools: they add partials, or weigh each against the others.
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
 
 // The place, 0..63, that a control picks.
-float placeOf(const ModuleMoment& t, const Spectrum& s, float x) {
+float placeOf(const ShaperMoment& t, const Spectrum& s, float x) {
     return heardPlace(t, s, 63 * x * x, 63);
 }
 
@@ -15,7 +15,7 @@ float shareFrom(float place, int i) {
     return clamp01(static_cast<float>(i + 1) - place);
 }
 
-void adder(const ModuleMoment& t, Spectrum& s) {
+void adder(const ShaperMoment& t, Spectrum& s) {
     const float slope = t.adjust[0], first = placeOf(t, s, t.adjust[1]);
     // The flatter the slope, the more partials add up.
     const float even = evenLevel(heardPartials(t, s));
@@ -23,7 +23,7 @@ void adder(const ModuleMoment& t, Spectrum& s) {
     for (int i = 0; i < s.count; ++i) s.level[i] += level * exp2Of(-slope * harmonic.log2[i]) * shareFrom(first, i);
 }
 
-void constant(const ModuleMoment& t, Spectrum& s) {
+void constant(const ShaperMoment& t, Spectrum& s) {
     const float highest = heardPartials(t, s) - 1;
     const float from = highest * t.adjust[0] * t.adjust[0], to = highest * t.adjust[1] * t.adjust[1];
     const float first = std::min(from, to) + 1, last = std::min(std::max(from, to) + 1, static_cast<float>(s.count));
@@ -32,7 +32,7 @@ void constant(const ModuleMoment& t, Spectrum& s) {
         s.level[i] = level * clamp01(harmonic.number[i] - first + 1) * clamp01(last - harmonic.number[i] + 1);
 }
 
-void enhancer(const ModuleMoment& t, Spectrum& s) {
+void enhancer(const ShaperMoment& t, Spectrum& s) {
     float means[Spectrum::size];
     neighbourMeans(s, 1 + 15 * t.adjust[0], means);
     const float before = powerOfLevels(s), amount = 3 * t.main;
@@ -43,7 +43,7 @@ void enhancer(const ModuleMoment& t, Spectrum& s) {
     restorePower(s, before, 1);
 }
 
-void clip(const ModuleMoment& t, Spectrum& s) {
+void clip(const ShaperMoment& t, Spectrum& s) {
     const float before = powerOfLevels(s);
     const float ceiling = largestLevel(s) * exp2Of(-9 * (1 - t.main));
     for (int i = 0; i < s.count; ++i) s.level[i] = s.level[i] < ceiling ? s.level[i] : ceiling;
@@ -63,7 +63,7 @@ float smallestLevel(const Spectrum& s, float highest) {
 }
 
 // The level goes from the softest partial that is heard, at most 54 dB down, to the loudest.
-void threshold(const ModuleMoment& t, Spectrum& s) {
+void threshold(const ShaperMoment& t, Spectrum& s) {
     const float loudest = largestLevel(s) + 1e-12f;
     const float range = std::max(smallestLevel(s, heardPartials(t, s)) / loudest, 1.0f / 512);
     const float lowest = loudest * powerOf(range, 1 - t.main);
@@ -74,7 +74,7 @@ void threshold(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void noise(const ModuleMoment& t, Spectrum& s) {
+void noise(const ShaperMoment& t, Spectrum& s) {
     const float amount = t.main, first = placeOf(t, s, t.adjust[1]);
     const float time = t.memory[0] += t.tick * 0.2f * exp2Of(7.9658f * t.adjust[0]);
     const std::uint32_t seed = t.seed;
@@ -85,7 +85,7 @@ void noise(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void discreteAdder(const ModuleMoment& t, Spectrum& s) {
+void discreteAdder(const ShaperMoment& t, Spectrum& s) {
     // Spacing and count share what room there is above the first partial.
     float place = placeOf(t, s, t.adjust[0]);
     const float room = std::max(0.9f * heardPartials(t, s) - 1 - place, 1.0f);
@@ -101,43 +101,43 @@ void discreteAdder(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Adder",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Level", &percentControl, 0.45f, "Adds partials of this level"},
       {"Slope", &percentControl, 0.35f, "From equally loud to falling like a sawtooth"},
       {"Start", &percentControl, 0.2f, "The first partial that is added to, 1 to 64"}},
      shape<adder>},
     {"Constant",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Level", &percentControl, 0.85f, "Replaces the sound with equally loud partials"},
       {"Start", &percentControl, 0, "The first of them"},
       {"End", &percentControl, 0.3f, "The last of them"}},
      shape<constant>},
     {"Enhancer",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Amount", &percentControl, 0.5f, "Raises peaks and lowers valleys of the spectrum"},
       {"Width", &percentControl, 0.3f, "How wide a peak may be"}},
      shape<enhancer>},
     {"Clip",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Ceiling", &percentControl, 0.5f, "No partial gets louder; the lower, the more even the spectrum"},
       {"Makeup", &percentControl, 0.8f, "Gives back the volume that was lost"}},
      shape<clip>},
     {"Threshhold",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Level", &percentControl, 0.5f, "Takes partials that are softer than this"},
       {"Soft", &percentControl, 0.2f, "Lowers them gently instead"}},
      shape<threshold>},
     {"Noise",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Amount", &percentControl, 0.7f, "Each partial's volume wanders by chance"},
       {"Speed", &percentControl, 0.5f, "How fast, from slow waves to a rough noise"},
       {"Start", &percentControl, 0, "The first partial that wanders"}},
      shape<noise>,
      1},
     {"Discrete Adder",
-     ModuleKind::Tools,
+     Shaper::Tools,
      {{"Level", &percentControl, 0.35f, "Adds single partials of this level"},
       {"Partial", &percentControl, 0.3f, "Place of the first one, 1 to 64"},
       {"Spacing", &percentControl, 0.3f, "Distance to the next"},
@@ -147,7 +147,7 @@ const ModuleKind kinds[] = {
 
 }  // namespace
 
-std::span<const ModuleKind> toolModules() {
+std::span<const Shaper> toolShapers() {
     return kinds;
 }
 

@@ -1,6 +1,6 @@
-// Basic modules: the first shape of the spectrum.
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+// Basic shapers: the first shape of the spectrum.
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -9,14 +9,14 @@ const kxParameterTypeString offOn{"Off|On"};
 const kxParameterTypeString semitones{
     "-12|-11|-10|-9|-8|-7|-6|-5|-4|-3|-2|-1|0|+1|+2|+3|+4|+5|+6|+7|+8|+9|+10|+11|+12"};
 
-void gain(const ModuleMoment& t, Spectrum& s) {
+void gain(const ShaperMoment& t, Spectrum& s) {
     // Velocity is in the levels as its square: this takes it out of them, or puts it in once more.
     const float touch = powerOf(std::max(t.velocity, 0.008f), 2 * (2 * t.adjust[0] - 1));
     const float factor = 4 * t.main * t.main * touch;
     for (int i = 0; i < s.count; ++i) s.level[i] *= factor;
 }
 
-void oddEven(const ModuleMoment& t, Spectrum& s) {
+void oddEven(const ShaperMoment& t, Spectrum& s) {
     const float odd = clamp01(2 - 2 * t.main), even = clamp01(2 * t.main);
     const float first = s.level[0];
     for (int i = 0; i < s.count; i += 2) {
@@ -34,7 +34,7 @@ struct SyncWeights {
 
 // The spectrum of a wave that is faster than the note and starts anew with each of its periods: every partial of the
 // fast wave spreads over its neighbours, unless it falls on a harmonic of the note.
-void sync(const ModuleMoment& t, Spectrum& s) {
+void sync(const ShaperMoment& t, Spectrum& s) {
     const float ratio = exp2Of(3 * t.main), perRatio = 1 / ratio, edge = 2 - 1.5f * t.adjust[0];
     const auto numberBelow = [perRatio](int i) {
         return static_cast<int>(static_cast<float>(i + 1) * perRatio + 1e-4f);
@@ -62,7 +62,7 @@ void sync(const ModuleMoment& t, Spectrum& s) {
 
 // The second tone takes the oscillators that the first leaves free, and a quarter of the bank at least. Where it starts
 // is settled with the note, so that a bend doesn't move it.
-void secondTone(const ModuleMoment& t, Spectrum& s) {
+void secondTone(const ShaperMoment& t, Spectrum& s) {
     if (t.main <= 0) return;
     float& start = t.memory[0];
     if (start == 0) start = static_cast<float>(s.count < s.partials ? s.count + 16 : s.count);
@@ -86,7 +86,7 @@ void secondTone(const ModuleMoment& t, Spectrum& s) {
     s.retuned = true;
 }
 
-void octaver(const ModuleMoment& t, Spectrum& s) {
+void octaver(const ShaperMoment& t, Spectrum& s) {
     const float octaves = 3 * t.main, keep = t.adjust[0] * t.adjust[0];
     float fades[4];  // by how often the harmonic can be halved
     for (int i = 0; i < 4; ++i) {
@@ -106,7 +106,7 @@ constexpr int drawbarHarmonics[drawbars] = {1, 3, 2, 4, 6, 8, 10, 12, 16};
 constexpr char registrations[8][drawbars + 1] = {"808000000", "838000000", "888000000", "888420000",
                                                  "868746420", "888888000", "808808008", "888888888"};
 
-void organ1(const ModuleMoment& t, Spectrum& s) {
+void organ1(const ShaperMoment& t, Spectrum& s) {
     const float position = 7 * t.main, rest = restOf(t.adjust[0], 6);
     const int from = std::min(static_cast<int>(position), 6);
     const float share = position - static_cast<float>(from);
@@ -119,7 +119,7 @@ void organ1(const ModuleMoment& t, Spectrum& s) {
     for (int i = 16; i < s.count; ++i) s.level[i] *= rest;
 }
 
-void organ2(const ModuleMoment& t, Spectrum& s) {
+void organ2(const ShaperMoment& t, Spectrum& s) {
     const float feet[5] = {t.main, t.adjust[0], t.adjust[1], t.adjust[2], t.adjust[3]};
     float pipes[16] = {};
     for (int i = 0; i < 5; ++i) {
@@ -131,7 +131,7 @@ void organ2(const ModuleMoment& t, Spectrum& s) {
     for (int i = 16; i < s.count; ++i) s.level[i] = 0;
 }
 
-void discrete(const ModuleMoment& t, Spectrum& s) {
+void discrete(const ShaperMoment& t, Spectrum& s) {
     const float spacing = 1 + 15 * t.main, offset = std::round(15 * t.adjust[0]), rest = t.adjust[1] * t.adjust[1];
     const float narrow = std::floor(spacing), share = spacing - narrow;
     const auto isKept = [offset](float n, float every) {
@@ -145,7 +145,7 @@ void discrete(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void fiveSines(const ModuleMoment& t, Spectrum& s) {
+void fiveSines(const ShaperMoment& t, Spectrum& s) {
     const float places[5] = {t.main, t.adjust[0], t.adjust[1], t.adjust[2], t.adjust[3]};
     float levels[34] = {};
     for (const float x : places) {
@@ -160,43 +160,43 @@ void fiveSines(const ModuleMoment& t, Spectrum& s) {
     for (int i = 32; i < s.count; ++i) s.level[i] = 0;
 }
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Gain",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Gain", &percentControl, 0.5f,
        "Volume of everything that arrives; the middle changes nothing, full is 12 dB more"},
       {"Velocity", &bipolarControl, 0.5f, "Left: soft notes as loud as hard ones. Right: softer still"}},
      shape<gain>},
     {"Odd/Even",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Balance", &percentControl, 0.5f, "Left only odd partials, hollow as a square wave; right only even ones"},
       {"Keep 1st", &offOn, 1, "Leaves the fundamental as it is"}},
      shape<oddEven>},
     {"Sync",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Sync", &percentControl, 0.4f, "Raises the partials like an oscillator that another one restarts"},
       {"Edge", &percentControl, 0.6f, "How sharp the restart sounds"}},
      shape<sync>,
      floatsOf<SyncWeights>},
     {"Second Tone",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Level", &percentControl, 0.62f, "Volume of a second tone, from -30 dB"},
       {"Detune", &bipolarControl, 0.68f, "Tunes it up to a quarter tone down or up"},
       {"Interval", &semitones, 0.5f, "Its distance in semitones"}},
      shape<secondTone>,
      1},
     {"Octaver",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Octave", &percentControl, 1.0f / 3, "Blends to one, two and three octaves higher"},
       {"Keep", &percentControl, 0.3f, "How much of the lower tone remains"}},
      shape<octaver>},
     {"Organ I",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Stops", &percentControl, 0.4f, "Blends through eight drawbar settings, from mellow to full"},
       {"Mix", &percentControl, 1, "From the incoming sound to the organ"}},
      shape<organ1>},
     {"Organ II",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"8'", &percentControl, 1, "Level of the fundamental"},
       {"4'", &percentControl, 0.85f, "Level of the octave"},
       {"2 2/3'", &percentControl, 0.55f, "Level of the fifth above it"},
@@ -204,13 +204,13 @@ const ModuleKind kinds[] = {
       {"1 3/5'", &percentControl, 0, "Level of the third above it"}},
      shape<organ2>},
     {"Discrete",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Spacing", &percentControl, 0.2f, "Keeps every partial, every second, up to every sixteenth"},
       {"Offset", &percentControl, 0, "The first partial that is kept"},
       {"Soft", &percentControl, 0, "How much of the others remains"}},
      shape<discrete>},
     {"5 Sines",
-     ModuleKind::Basic,
+     Shaper::Basic,
      {{"Sine 1", &percentControl, 0, "Place of the first sine, partial 1 to 32"},
       {"Sine 2", &percentControl, 0.101f, "Place of the second"},
       {"Sine 3", &percentControl, 0.161f, "Place of the third"},
@@ -221,7 +221,7 @@ const ModuleKind kinds[] = {
 
 }  // namespace
 
-std::span<const ModuleKind> basicModules() {
+std::span<const Shaper> basicShapers() {
     return kinds;
 }
 

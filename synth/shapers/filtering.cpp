@@ -1,7 +1,7 @@
-// Filtering modules: gain by frequency, by harmonic or by time. They read each partial's true place, ratio times
+// Filtering shapers: gain by frequency, by harmonic or by time. They read each partial's true place, ratio times
 // fundamental, so that a second tone is filtered like the first.
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -13,7 +13,7 @@ constexpr float keyCentre = 261.63f;  // Hz; where key tracking changes nothing
 
 // What a ratio has to be multiplied with to become a frequency over the filter's, which the main control moves from
 // `lowest` to 20 kHz.
-float ratioToCutoff(const ModuleMoment& t, float keytrack, float lowest) {
+float ratioToCutoff(const ShaperMoment& t, float keytrack, float lowest) {
     const float octaves = t.main * log2Of(20000 / lowest);
     return t.fundamental / (lowest * exp2Of(octaves + keytrack * log2Of(t.fundamental / keyCentre)));
 }
@@ -32,7 +32,7 @@ enum class Pass { Low, High };
 
 // The first 12 dB carry the resonance; up to three stages without one steepen the slope.
 template <Pass pass>
-void cut(const ModuleMoment& t, Spectrum& s) {
+void cut(const ShaperMoment& t, Spectrum& s) {
     const int stages = slopes.stepOf(t.adjust[1]);
     const float asSet = ratioToCutoff(t, t.adjust[2], 20);
     const float toCutoff = pass == Pass::Low ? sparingFundamental(asSet, stages) : asSet;
@@ -54,7 +54,7 @@ void makeUpForBand(Spectrum& s, float powerBefore) {
 }
 
 // At its narrowest the band still reaches from one partial to the next, so that no note falls through it.
-void bandpass(const ModuleMoment& t, Spectrum& s) {
+void bandpass(const ShaperMoment& t, Spectrum& s) {
     const float toCutoff = ratioToCutoff(t, t.adjust[2], 20), before = powerOfLevels(s);
     const float widest = 1 / resonanceOf(0), narrowest = std::clamp(toCutoff, 1 / resonanceOf(1), 1.0f);
     const float damping = widest * powerOf(narrowest / widest, t.adjust[0]);
@@ -69,7 +69,7 @@ void bandpass(const ModuleMoment& t, Spectrum& s) {
     makeUpForBand(s, before);
 }
 
-void comb(const ModuleMoment& t, Spectrum& s) {
+void comb(const ShaperMoment& t, Spectrum& s) {
     const float spacing = 20 * exp2Of(8.96578f * t.main + t.adjust[2] * log2Of(t.fundamental / keyCentre));
     const float turns = t.fundamental / spacing / 2, depth = t.adjust[0], sharp = exp2Of(3 * t.adjust[1]);
     multiplyKept(t, s, {turns, depth, sharp}, [=](float ratio) {
@@ -79,7 +79,7 @@ void comb(const ModuleMoment& t, Spectrum& s) {
 }
 
 // Centre and width are in octaves, the centre from the fundamental on.
-void bandEQ(const ModuleMoment& t, Spectrum& s) {
+void bandEQ(const ShaperMoment& t, Spectrum& s) {
     constexpr float lowest = 60;
     float centre = -log2Of(ratioToCutoff(t, t.adjust[2], lowest));
     const float toNeighbour = log2Of(1 + exp2Of(-std::max(centre, 0.0f)));
@@ -95,7 +95,7 @@ void bandEQ(const ModuleMoment& t, Spectrum& s) {
     });
 }
 
-void decay(const ModuleMoment& t, Spectrum& s) {
+void decay(const ShaperMoment& t, Spectrum& s) {
     const float rate = 1.442695f * t.seconds / (0.05f * exp2Of(8.6439f * t.main));  // in halvings
     const float d = 2 * t.adjust[0] - 1, bend = 1.5f * d * std::abs(d), floor = t.adjust[1] * t.adjust[1];
     for (int i = 0; i < s.count; ++i) {
@@ -104,14 +104,14 @@ void decay(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void linearLowpass(const ModuleMoment& t, Spectrum& s) {
+void linearLowpass(const ShaperMoment& t, Spectrum& s) {
     const float heard = heardPartials(t, s), last = 1 + (heard - 1) * t.main * t.main;
     const float slope = 1 / (1 + std::min(heard, 128.0f) * t.adjust[0] * t.adjust[0]);
     for (int i = 0; i < s.count; ++i) s.level[i] *= clamp01((last - s.ratio[i]) * slope + 1);
 }
 
 // The band leaves at one end of nine octaves and comes in at the other.
-void movingFilter(const ModuleMoment& t, Spectrum& s) {
+void movingFilter(const ShaperMoment& t, Spectrum& s) {
     constexpr float range = 9;
     const float speed = 2 * t.adjust[1] - 1;
     float& travelled = t.memory[0];
@@ -127,7 +127,7 @@ void movingFilter(const ModuleMoment& t, Spectrum& s) {
     makeUpForBand(s, before);
 }
 
-void brenn(const ModuleMoment& t, Spectrum& s) {
+void brenn(const ShaperMoment& t, Spectrum& s) {
     const float heat = t.main * (6 + 9 * t.main), sparse = 0.92f - 0.7f * t.adjust[0];
     const float perHeight = 1 / (1 - sparse);
     const float time = t.memory[0] += t.tick * 0.1f * exp2Of(7.6f * t.adjust[1]);
@@ -139,34 +139,34 @@ void brenn(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-constexpr ModuleControl resoControl = {"Reso", &percentControl, 0.2f, "Emphasis around the cutoff"};
-constexpr ModuleControl slopeControl = {"Slope", &slopes, 1.0f / 3, "Steepness in dB an octave"};
-constexpr ModuleControl keytrackControl = {"Keytrk", &percentControl, 0.5f, "How far it follows the keyboard"};
+constexpr ShaperControl resoControl = {"Reso", &percentControl, 0.2f, "Emphasis around the cutoff"};
+constexpr ShaperControl slopeControl = {"Slope", &slopes, 1.0f / 3, "Steepness in dB an octave"};
+constexpr ShaperControl keytrackControl = {"Keytrk", &percentControl, 0.5f, "How far it follows the keyboard"};
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Lowpass Filter",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Cutoff", &percentControl, 0.6f, "Takes what lies above, from 20 Hz to 20 kHz"},
       resoControl,
       slopeControl,
       keytrackControl},
      shape<cut<Pass::Low>>},
     {"Highpass Filter",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Cutoff", &percentControl, 0.36f, "Takes what lies below, from 20 Hz to 20 kHz"},
       resoControl,
       slopeControl,
       keytrackControl},
      shape<cut<Pass::High>>},
     {"Bandpass Filter",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Center", &percentControl, 0.55f, "The frequency that passes, from 20 Hz to 20 kHz"},
       {"Reso", &percentControl, 0.1f, "Narrows the band"},
       slopeControl,
       keytrackControl},
      shape<bandpass>},
     {"Comb Filter",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Spacing", &percentControl, 0.6f, "Distance of the teeth, from 20 Hz to 10 kHz"},
       {"Depth", &percentControl, 0.65f, "How deep the gaps between them are"},
       {"Sharp", &percentControl, 0.2f, "Narrows the teeth"},
@@ -174,7 +174,7 @@ const ModuleKind kinds[] = {
      shape<comb>,
      floatsOf<KeptFactors>},
     {"Band EQ",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Freq", &percentControl, 0.6f, "Centre of the band, from 60 Hz to 20 kHz"},
       {"Gain", &bipolarControl, 0.67f, "Raises or lowers it by up to 24 dB"},
       {"Width", &percentControl, 0.3f, "Width of the band, from one partial to three octaves"},
@@ -182,18 +182,18 @@ const ModuleKind kinds[] = {
      shape<bandEQ>,
      floatsOf<KeptFactors>},
     {"Decay",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Time", &percentControl, 0.4f, "How fast the partials die away, from 50 ms to 20 s"},
       {"Damping", &bipolarControl, 0.8f, "Right: high partials die first. Left: low ones"},
       {"Floor", &percentControl, 0, "What remains in the end"}},
      shape<decay>},
     {"Linear Lowpass",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Cutoff", &percentControl, 0.4f, "The last partial that passes, from the fundamental to the highest"},
       {"Slope", &percentControl, 0.3f, "From a hard edge to a long slope"}},
      shape<linearLowpass>},
     {"Moving Filter",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Position", &percentControl, 0.3f, "Where in the spectrum the band starts"},
       {"Reso", &percentControl, 0.3f, "Narrows the band"},
       {"Speed", &bipolarControl, 0.7f, "How fast it rises or falls, round and round"},
@@ -201,7 +201,7 @@ const ModuleKind kinds[] = {
      shape<movingFilter>,
      1},
     {"Brenn",
-     ModuleKind::Filtering,
+     Shaper::Filtering,
      {{"Heat", &percentControl, 0.35f, "Height of the flames: partials that flare up by chance"},
       {"Peaks", &percentControl, 0.4f, "How many burn at a time"},
       {"Speed", &percentControl, 0.4f, "How fast they flicker"},
@@ -212,7 +212,7 @@ const ModuleKind kinds[] = {
 
 }  // namespace
 
-std::span<const ModuleKind> filteringModules() {
+std::span<const Shaper> filteringShapers() {
     return kinds;
 }
 

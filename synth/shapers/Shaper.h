@@ -1,4 +1,5 @@
-// What a spectral module is: a row of controls and one function that shapes a voice's partials, once per control tick.
+// What a shaper is: a row of controls and one function that shapes a voice's partials, once per control tick.
+// The editor and its help texts call it a module, since the player never meets the engine's.
 #pragma once
 
 #include <cstdint>
@@ -14,16 +15,16 @@ namespace Zov::Spectral {
 
 struct WaveReader;
 
-// The first control is the module's main one, which envelopes, LFOs and controllers move.
-struct ModuleControl {
+// The first control is the shaper's main one, which envelopes, LFOs and controllers move.
+struct ShaperControl {
     const char* label = "";  // at most 9 letters; none hides the control
     const kxParameterType* type = nullptr;
     float initial = 0;
     const char* info = "";  // what it does to the sound; the help texts are written from it
 };
 
-// What a module knows about the moment. Values are 0..1 unless told otherwise.
-struct ModuleMoment {
+// What a shaper knows about the moment. Values are 0..1 unless told otherwise.
+struct ShaperMoment {
     float main = 0;
     float adjust[4] = {};
     float velocity = 1;
@@ -34,11 +35,11 @@ struct ModuleMoment {
     double beat = 0;             // song position in quarter notes
     double tickBeats = 0;
     std::uint32_t seed = 0;       // differs from voice to voice
-    float* memory = nullptr;      // the module's own for this voice; zeros when a note begins
+    float* memory = nullptr;      // the shaper's own for this voice; zeros when a note begins
     WaveReader* waves = nullptr;  // the voice's place in the analysed files
 };
 
-using ShapeFunction = void (*)(const ModuleMoment&, Spectrum&);
+using ShapeFunction = void (*)(const ShaperMoment&, Spectrum&);
 
 struct Shape {
     ShapeFunction plain, avx2;
@@ -46,21 +47,21 @@ struct Shape {
 template <ShapeFunction function>
 constexpr Shape shape = {function, Avx2<function>::call};
 
-struct ModuleKind {
+struct Shaper {
     enum Group { Basic, Filtering, Effect, Rhythmical, Time, Tools, WaveBased };
 
     const char* name;
     Group group;
-    ModuleControl controls[5];
+    ShaperControl controls[5];
     Shape shape;
     int memory = 0;  // floats
 };
 
-constexpr int moduleMemory = 4608;  // floats; the most that a module may ask for
+constexpr int shaperMemory = 4608;  // floats; the most that a shaper may ask for
 
-// All kinds, group after group in the order of the module menu.
-const std::vector<const ModuleKind*>& moduleKinds();
-const ModuleKind* findModule(std::string_view name);  // null for "None" and unknown names
+// All kinds, group after group in the order of the shaper menu.
+const std::vector<const Shaper*>& allShapers();
+const Shaper* findShaper(std::string_view name);  // null for "None" and unknown names
 
 // Types that many controls share.
 extern const kxParameterTypePercent percentControl;

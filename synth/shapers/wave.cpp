@@ -1,7 +1,7 @@
-// Wave-based modules: partials take their levels from analysed audio files.
+// Wave-based shapers: partials take their levels from analysed audio files.
 #include "synth/WaveReader.h"
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -29,7 +29,7 @@ void levelBands(float* levels, int count, int setting) {
     }
 }
 
-void wave(const ModuleMoment& t, Spectrum& s) {
+void wave(const ShaperMoment& t, Spectrum& s) {
     WaveReader& waves = *t.waves;
     const WaveSpectrum* file = waves.file(0);
     if (!file) return;
@@ -53,7 +53,7 @@ void wave(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void doubleWave(const ModuleMoment& t, Spectrum& s) {
+void doubleWave(const ShaperMoment& t, Spectrum& s) {
     WaveReader& waves = *t.waves;
     const WaveSettings& set = waves.settings;
     Spectrum sides[2];  // left and right
@@ -105,9 +105,9 @@ void doubleWave(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Wave",
-     ModuleKind::WaveBased,
+     Shaper::WaveBased,
      {{"Depth", &percentControl, 1, "From the incoming sound to that of the wave file"},
       {"Speed", &bipolarControl, 0.75f, "Travels through the file, forwards or backwards; 50 % is its own speed"},
       {"Start", &percentControl, 0, "Where in the file the travel begins"},
@@ -115,12 +115,12 @@ const ModuleKind kinds[] = {
       {"Fund", &percentControl, 0, "Least level of the fundamental"}},
      shape<wave>,
      Spectrum::size},
-    {"Double Wave", ModuleKind::WaveBased, {}, shape<doubleWave>},
+    {"Double Wave", Shaper::WaveBased, {}, shape<doubleWave>},
 };
 
 }  // namespace
 
-std::span<const ModuleKind> waveModules() {
+std::span<const Shaper> waveShapers() {
     return kinds;
 }
 

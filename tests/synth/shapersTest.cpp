@@ -1,5 +1,5 @@
-// What every spectral module has to keep to.
-#include "synth/modules/module.h"
+// What every shaper has to keep to.
+#include "synth/shapers/Shaper.h"
 
 #include <gtest/gtest.h>
 
@@ -12,15 +12,15 @@
 
 #include "engine/dsp/Fourier.h"
 #include "synth/Engine.h"
-#include "synth/modules/spectrumTools.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace {
 
 using namespace Zov::Spectral;
 
-class Module : public testing::TestWithParam<const ModuleKind*> {
+class EveryShaper : public testing::TestWithParam<const Shaper*> {
 protected:
-    const ModuleKind& kind = *GetParam();
+    const Shaper& kind = *GetParam();
 };
 
 std::shared_ptr<const WaveSpectrum> someWave() {
@@ -33,28 +33,28 @@ std::shared_ptr<const WaveSpectrum> someWave() {
 }
 const WaveFiles files = {someWave(), someWave(), someWave()};
 
-TEST_P(Module, HasCaptionsThatFit) {
+TEST_P(EveryShaper, HasCaptionsThatFit) {
     const bool hasControls = std::string(kind.name) != "Double Wave";  // its controls have a page of their own
     EXPECT_EQ(kind.controls[0].type != nullptr, hasControls);
-    for (const ModuleControl& control : kind.controls) {
+    for (const ShaperControl& control : kind.controls) {
         EXPECT_EQ(control.type != nullptr, std::string(control.label).size() >= 2) << control.label;
         EXPECT_LE(std::string(control.label).size(), 9u) << control.label;
         EXPECT_EQ(control.type != nullptr, *control.info != 0) << control.label;
     }
-    EXPECT_LE(kind.memory, moduleMemory);
+    EXPECT_LE(kind.memory, shaperMemory);
 }
 
 // The version for this processor does what the plain one does.
-TEST_P(Module, IsTheSameInVectors) {
+TEST_P(EveryShaper, IsTheSameInVectors) {
     if (!hasAvx2()) GTEST_SKIP() << "not on this processor";
     std::vector<float> memories[2];
     WaveReader waves[2];
     const auto spectra = std::make_unique<Spectrum[]>(2);
     for (int version = 0; version < 2; ++version) {
         Spectrum& s = spectra[version];
-        memories[version].resize(moduleMemory);
+        memories[version].resize(shaperMemory);
         waves[version].files = &files;
-        ModuleMoment moment;
+        ShaperMoment moment;
         moment.main = 0.63f;
         for (int i = 0; i < 4; ++i) moment.adjust[i] = kind.controls[i + 1].initial;
         moment.memory = memories[version].data();
@@ -79,14 +79,14 @@ TEST_P(Module, IsTheSameInVectors) {
 
 // A note of 64 partials, which end at 4.2 kHz, or of two tones of 32, while one control follows a course from 0 to 1.
 // `main` is where the first control stands otherwise.
-std::vector<float> play(const ModuleKind& kind, float main, int control, float (*course)(float)) {
+std::vector<float> play(const Shaper& kind, float main, int control, float (*course)(float)) {
     static const auto noiseBands = NoiseBands::forRate(44100);  // made once for all engines
     const auto engine = std::make_unique<Engine>();
     engine->prepare(44100);
     engine->setWaves(std::make_unique<const WaveFiles>(files));
     engine->setParameter(NumSine, std::string(kind.name) == "Second Tone" ? 0.2f : 0.4f);
     engine->setParameter(Env1Attack, 0.35f);
-    engine->setModule(0, &kind);
+    engine->setShaper(0, &kind);
     for (int i = 1; i < 5; ++i) engine->setParameter(slotParameter(0, i), kind.controls[i].initial);
     engine->setParameter(slotParameter(0, Main), main);
     engine->noteOn({36, 0.8f});
@@ -131,7 +131,7 @@ double loudestClick(const std::vector<float>& sound) {
     return 10 * std::log10(loudest + 1e-20);
 }
 
-TEST_P(Module, ControlsMoveTheSoundWithoutClicks) {
+TEST_P(EveryShaper, ControlsMoveTheSoundWithoutClicks) {
     for (int control = 0; control < 5; ++control) {
         if (!kind.controls[control].type) continue;
         SCOPED_TRACE(kind.controls[control].label);
@@ -148,25 +148,25 @@ TEST_P(Module, ControlsMoveTheSoundWithoutClicks) {
 }
 
 // Its partials were the high ones of the first tone, and go back there only when they are soft again.
-TEST(Modules, SecondToneLeavesWithoutClick) {
+TEST(Shapers, SecondToneLeavesWithoutClick) {
     const auto engine = std::make_unique<Engine>();
     engine->prepare(44100);
-    engine->setModule(0, findModule("Second Tone"));
+    engine->setShaper(0, findShaper("Second Tone"));
     engine->setParameter(slotParameter(0, Main), 1);
-    engine->setModule(1, findModule("Lowpass Filter"));
+    engine->setShaper(1, findShaper("Lowpass Filter"));
     engine->setParameter(slotParameter(1, Main), 0.45f);
     engine->noteOn({36, 1});
     std::vector<float> left(22050), right(left.size());
     engine->render(left.data(), right.data(), 11025, 0, 0);
-    engine->setModule(0, nullptr);
+    engine->setShaper(0, nullptr);
     engine->render(&left[11025], &right[11025], 11025, 0, 0);
     left.erase(left.begin(), left.begin() + 8192);
     EXPECT_LT(loudestClick(left), -70);
 }
 
-// A module at work on a sawtooth, with its controls as it is loaded.
+// A shaper at work on a sawtooth, with its controls as it is loaded.
 struct Bench {
-    explicit Bench(const char* name, float fundamental = 261.6f) : kind(*findModule(name)) {
+    explicit Bench(const char* name, float fundamental = 261.6f) : kind(*findShaper(name)) {
         moment.main = kind.controls[0].initial;
         for (int i = 0; i < 4; ++i) moment.adjust[i] = kind.controls[i + 1].initial;
         moment.fundamental = fundamental;
@@ -191,29 +191,29 @@ struct Bench {
         return 10 * std::log10(power / static_cast<float>(ticks) / 1.64f);
     }
 
-    const ModuleKind& kind;
-    ModuleMoment moment;
+    const Shaper& kind;
+    ShaperMoment moment;
     Spectrum spectrum;
-    std::vector<float> memory = std::vector<float>(moduleMemory);
+    std::vector<float> memory = std::vector<float>(shaperMemory);
 };
 
-TEST_P(Module, LoadingItKeepsTheLevel) {
-    if (kind.group == ModuleKind::WaveBased || std::string(kind.name) == "Decay") return;
+TEST_P(EveryShaper, LoadingItKeepsTheLevel) {
+    if (kind.group == Shaper::WaveBased || std::string(kind.name) == "Decay") return;
     EXPECT_NEAR(Bench(kind.name).level(4000), 0, 4.5f);
 }
 
-TEST(Modules, KeptFactorsFollowControlsAndPitch) {
+TEST(Shapers, KeptFactorsFollowControlsAndPitch) {
     for (const char* name : {"Sync", "Comb Filter", "Band EQ"})
         for (int change = 0; change < 4; ++change) {
             Bench used(name), fresh(name);
             used.tick();
-            for (ModuleMoment* t : {&used.moment, &fresh.moment})
+            for (ShaperMoment* t : {&used.moment, &fresh.moment})
                 *std::array{&t->main, &t->adjust[0], &t->adjust[1], &t->fundamental}[change] *= 0.6f;
             EXPECT_EQ(used.tick().level, fresh.tick().level) << name << change;
         }
 }
 
-TEST(Modules, NoNoteFallsThroughAFilter) {
+TEST(Shapers, NoNoteFallsThroughAFilter) {
     for (float fundamental = 130; fundamental < 520; fundamental *= 1.03f) {
         Bench band("Bandpass Filter", fundamental), low("Lowpass Filter", 2 * fundamental);
         band.moment.adjust[0] = 1;
@@ -223,7 +223,7 @@ TEST(Modules, NoNoteFallsThroughAFilter) {
     }
 }
 
-TEST(Modules, ControlsThatCountPartialsStayWithinHearing) {
+TEST(Shapers, ControlsThatCountPartialsStayWithinHearing) {
     for (const auto& [name, control] : {std::pair{"Adder", 1}, {"Noise", 1}, {"Discrete Adder", 0}, {"5 Sines", 0}}) {
         Bench near(name, 1047), end(name, 1047);
         near.moment.adjust[control] = 0.9f;
@@ -233,7 +233,7 @@ TEST(Modules, ControlsThatCountPartialsStayWithinHearing) {
     }
 }
 
-TEST(Modules, RhythmsTakeFourMillisecondsToOpen) {
+TEST(Shapers, RhythmsTakeFourMillisecondsToOpen) {
     for (const char* name : {"Phrase", "Random Drops"}) {
         Bench bench(name);
         bench.moment.main = 1;
@@ -247,14 +247,14 @@ TEST(Modules, RhythmsTakeFourMillisecondsToOpen) {
     }
 }
 
-TEST(Modules, SecondToneLeavesTheFirstItsPartials) {
+TEST(Shapers, SecondToneLeavesTheFirstItsPartials) {
     Bench bench("Second Tone", 65.4f);
     const Spectrum& s = bench.tick();
     EXPECT_EQ(s.ratio[305], 306);  // 20 kHz
     EXPECT_EQ(s.count, Spectrum::size);
 }
 
-TEST(Modules, NeighbourMeansAreThePlainOnes) {
+TEST(Shapers, NeighbourMeansAreThePlainOnes) {
     Bench bench("Gain");
     const Spectrum& s = bench.tick();
     for (const float reach : {0.0f, 0.4f, 7.7f, 31.0f}) {
@@ -272,13 +272,13 @@ TEST(Modules, NeighbourMeansAreThePlainOnes) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Module, testing::ValuesIn(moduleKinds()), [](const auto& info) {
+INSTANTIATE_TEST_SUITE_P(All, EveryShaper, testing::ValuesIn(allShapers()), [](const auto& info) {
     std::string name = info.param->name;
     std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
     return name;
 });
 
-TEST(Modules, AreThoseOfTheMenu) {
+TEST(Shapers, AreThoseOfTheMenu) {
     const char* names[] = {"Gain",
                            "Odd/Even",
                            "Sync",
@@ -316,8 +316,8 @@ TEST(Modules, AreThoseOfTheMenu) {
                            "Discrete Adder",
                            "Wave",
                            "Double Wave"};
-    ASSERT_EQ(moduleKinds().size(), std::size(names));
-    for (std::size_t i = 0; i < std::size(names); ++i) EXPECT_STREQ(moduleKinds()[i]->name, names[i]);
+    ASSERT_EQ(allShapers().size(), std::size(names));
+    for (std::size_t i = 0; i < std::size(names); ++i) EXPECT_STREQ(allShapers()[i]->name, names[i]);
 }
 
 }  // namespace

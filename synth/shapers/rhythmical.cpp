@@ -1,6 +1,6 @@
-// Rhythmical modules: patterns in time with the song.
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+// Rhythmical shapers: patterns in time with the song.
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -24,13 +24,13 @@ struct Step {
     float position;  // 0..1 within it
 };
 
-Step stepAt(const ModuleMoment& t, float speed) {
+Step stepAt(const ShaperMoment& t, float speed) {
     const double place = t.beat / stepBeats[speeds.stepOf(speed)] + 1e-6;
     const double whole = std::floor(place);
     return {static_cast<std::uint32_t>(static_cast<std::int64_t>(whole)), static_cast<float>(place - whole)};
 }
 
-void phrase(const ModuleMoment& t, Spectrum& s) {
+void phrase(const ShaperMoment& t, Spectrum& s) {
     const Step step = stepAt(t, t.adjust[1]);
     const float set = static_cast<float>(phrases[numbers.stepOf(t.adjust[2])][step.number % 16] - '0') / 9;
     const float fall = exp2Of(-10 * t.adjust[0] * t.adjust[0] * step.position);
@@ -45,7 +45,7 @@ struct Drops {
     float lastStep;  // its number plus 1; 0 when the note begins
 };
 
-void randomDrops(const ModuleMoment& t, Spectrum& s) {
+void randomDrops(const ShaperMoment& t, Spectrum& s) {
     const Step step = stepAt(t, t.adjust[1]);
     Drops& drops = memoryOf<Drops>(t);
     const auto mark = static_cast<float>(step.number % 65536 + 1);
@@ -70,9 +70,9 @@ void randomDrops(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Phrase",
-     ModuleKind::Rhythmical,
+     Shaper::Rhythmical,
      {{"Depth", &percentControl, 0.8f, "How far the phrase shapes the volume"},
       {"Decay", &percentControl, 0.17f, "Lets each step die away"},
       {"Speed", &speeds, 0.6f, "Length of a step"},
@@ -80,7 +80,7 @@ const ModuleKind kinds[] = {
      shape<phrase>,
      1},
     {"Random Drops",
-     ModuleKind::Rhythmical,
+     Shaper::Rhythmical,
      {{"Density", &percentControl, 0.6f, "How many partials are struck at each step"},
       {"Decay", &percentControl, 0.65f, "How long they ring, from 20 ms to 2 s"},
       {"Speed", &speeds, 0.6f, "Length of a step"},
@@ -91,7 +91,7 @@ const ModuleKind kinds[] = {
 
 }  // namespace
 
-std::span<const ModuleKind> rhythmicalModules() {
+std::span<const Shaper> rhythmicalShapers() {
     return kinds;
 }
 

@@ -1,6 +1,6 @@
-// Effect modules: movement and width.
-#include "synth/modules/groups.h"
-#include "synth/modules/spectrumTools.h"
+// Effect shapers: movement and width.
+#include "synth/shapers/groups.h"
+#include "synth/shapers/spectrumTools.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -22,7 +22,7 @@ struct Beats {
 
 // What is heard when a second bank of partials, slightly out of tune, plays along: each partial beats, the higher the
 // faster. Whole turns of the fundamental's beat are whole turns of every partial's.
-void detuned(const ModuleMoment& t, Spectrum& s) {
+void detuned(const ShaperMoment& t, Spectrum& s) {
     const float cents = 50 * t.main * t.main;
     Beats& beats = memoryOf<Beats>(t);
     const float beat = advance(beats.turns, t.tick * t.fundamental * (exp2Of(cents / 1200) - 1));
@@ -44,13 +44,13 @@ void detuned(const ModuleMoment& t, Spectrum& s) {
 
 // The wave has a turn's length and levels of 0..1. A loop for each, since one that chooses can't work in vectors.
 template <typename Wave>
-void swing(const ModuleMoment& t, Spectrum& s, Wave wave) {
+void swing(const ShaperMoment& t, Spectrum& s, Wave wave) {
     const float time = t.memory[0] += t.tick * 0.1f * exp2Of(8.96578f * t.adjust[0]);
     const float depth = t.main, spread = t.adjust[2] / 4;
     for (int i = 0; i < s.count; ++i) s.level[i] *= 1 - depth + depth * wave(time + spread * static_cast<float>(i));
 }
 
-void modulator(const ModuleMoment& t, Spectrum& s) {
+void modulator(const ShaperMoment& t, Spectrum& s) {
     switch (waves.stepOf(t.adjust[1])) {
         case 0: return swing(t, s, [](float p) { return 0.5f + 0.5f * sineOf(p - std::floor(p) + 0.25f); });
         case 1: return swing(t, s, [](float p) { return 1 - (p - std::floor(p)); });
@@ -59,7 +59,7 @@ void modulator(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void phaser(const ModuleMoment& t, Spectrum& s) {
+void phaser(const ShaperMoment& t, Spectrum& s) {
     const float speed = 2 * t.adjust[2] - 1;
     const float sweep = t.main + advance(t.memory[0], 4 * speed * std::abs(speed) * t.tick);
     const float depth = t.adjust[0] / 2, notches = 0.5f + 3 * t.adjust[1];  // in an octave
@@ -83,7 +83,7 @@ struct SideTable {
 };
 const SideTable sideTable;
 
-void stereo(const ModuleMoment& t, Spectrum& s) {
+void stereo(const ShaperMoment& t, Spectrum& s) {
     enum { Alternate, Random, Rising };
     const int mode = widths.stepOf(t.adjust[0]);
     const float width = t.main;
@@ -95,12 +95,12 @@ void stereo(const ModuleMoment& t, Spectrum& s) {
     }
 }
 
-void pan(const ModuleMoment& t, Spectrum& s) {
+void pan(const ShaperMoment& t, Spectrum& s) {
     const float position = 2 * t.main - 1, spread = 2 * (2 * t.adjust[0] - 1);
     for (int i = 0; i < s.count; ++i) panPartial(s, i, position + spread * (log2Of(s.ratio[i]) / 9 - 0.5f));
 }
 
-void blur(const ModuleMoment& t, Spectrum& s) {
+void blur(const ShaperMoment& t, Spectrum& s) {
     float means[Spectrum::size];
     neighbourMeans(s, 31 * t.main * t.main, means);
     const float seconds = 2 * t.adjust[0] * t.adjust[0];
@@ -113,16 +113,16 @@ void blur(const ModuleMoment& t, Spectrum& s) {
     s.ringing |= largestLevel(s) > 1e-4f;
 }
 
-const ModuleKind kinds[] = {
+const Shaper kinds[] = {
     {"Detuned",
-     ModuleKind::Effect,
+     Shaper::Effect,
      {{"Detune", &percentControl, 0.4f, "Adds a second set of partials up to 50 cents away"},
       {"Mix", &percentControl, 0.8f, "Volume of the second set"},
       {"Stereo", &percentControl, 0.6f, "Lets left and right beat apart"}},
      shape<detuned>,
      floatsOf<Beats>},
     {"Modulator",
-     ModuleKind::Effect,
+     Shaper::Effect,
      {{"Depth", &percentControl, 0.7f, "How deep the volume of the partials swings"},
       {"Rate", &percentControl, 0.6f, "Speed, from 0.1 to 50 Hz"},
       {"Shape", &waves, 0, "Form of the swing"},
@@ -130,7 +130,7 @@ const ModuleKind kinds[] = {
      shape<modulator>,
      1},
     {"Phaser",
-     ModuleKind::Effect,
+     Shaper::Effect,
      {{"Sweep", &percentControl, 0.5f, "Moves the notches through the spectrum"},
       {"Depth", &percentControl, 0.9f, "Depth of the notches"},
       {"Notches", &percentControl, 0.3f, "How many there are"},
@@ -138,17 +138,17 @@ const ModuleKind kinds[] = {
      shape<phaser>,
      1},
     {"Stereo",
-     ModuleKind::Effect,
+     Shaper::Effect,
      {{"Width", &percentControl, 0.6f, "Moves partials to both sides"},
       {"Mode", &widths, 0, "Odd and even ones, by chance, or from low to high"}},
      shape<stereo>},
     {"Pan",
-     ModuleKind::Effect,
+     Shaper::Effect,
      {{"Pan", &percentControl, 0.5f, "From left to right"},
       {"Spread", &bipolarControl, 0.5f, "Moves lows and highs apart"}},
      shape<pan>},
     {"Blur",
-     ModuleKind::Effect,
+     Shaper::Effect,
      {{"Blur", &percentControl, 0.4f, "Levels out neighbouring partials"},
       {"Time", &percentControl, 0.2f, "Levels out changes in time, up to 2 s"}},
      shape<blur>,
@@ -157,7 +157,7 @@ const ModuleKind kinds[] = {
 
 }  // namespace
 
-std::span<const ModuleKind> effectModules() {
+std::span<const Shaper> effectShapers() {
     return kinds;
 }
 

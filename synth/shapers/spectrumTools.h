@@ -1,4 +1,4 @@
-// What several modules do with a whole spectrum.
+// What several shapers do with a whole spectrum.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 
 #include "synth/Spectrum.h"
 #include "synth/fastmath.h"
-#include "synth/modules/module.h"
+#include "synth/shapers/Shaper.h"
 
 namespace Zov::Spectral {
 
@@ -35,12 +35,12 @@ inline void restorePower(Spectrum& s, float before, float share, float most = 1e
 }
 
 // How many partials of this note can be heard: where a control that counts them ends, so that all of its way matters.
-inline float heardPartials(const ModuleMoment& t, const Spectrum& s) {
+inline float heardPartials(const ShaperMoment& t, const Spectrum& s) {
     return std::clamp(20000 / t.fundamental, 1.0f, static_cast<float>(s.partials));
 }
 
 // A place among the partials, 0..last. On high notes the upper places move closer, so that the last is still heard.
-inline float heardPlace(const ModuleMoment& t, const Spectrum& s, float place, float last) {
+inline float heardPlace(const ShaperMoment& t, const Spectrum& s, float place, float last) {
     const float top = std::max(0.9f * heardPartials(t, s) - 1, 0.0f), knee = top / 2;
     return top < last && place > knee ? knee + (place - knee) * (top - knee) / (last - knee) : place;
 }
@@ -72,15 +72,15 @@ inline void neighbourMeans(const Spectrum& s, float reach, float* means) {
     }
 }
 
-// A module's memory as the floats, and nothing else, that a type is made of.
+// A shaper's memory as the floats, and nothing else, that a type is made of.
 template <typename Memory>
-Memory& memoryOf(const ModuleMoment& t) {
+Memory& memoryOf(const ShaperMoment& t) {
     return *reinterpret_cast<Memory*>(t.memory);
 }
 template <typename Memory>
 constexpr int floatsOf = sizeof(Memory) / sizeof(float);
 
-// What numbers that a module keeps for its partials were worked out from.
+// What numbers that a shaper keeps for its partials were worked out from.
 class Premises {
 public:
     using Values = std::array<float, 3>;
@@ -112,9 +112,9 @@ struct KeptFactors {
     Premises premises;
 };
 
-// For a module whose memory is KeptFactors.
+// For a shaper whose memory is KeptFactors.
 template <typename FactorOf>
-void multiplyKept(const ModuleMoment& t, Spectrum& s, const Premises::Values& values, FactorOf factorOf) {
+void multiplyKept(const ShaperMoment& t, Spectrum& s, const Premises::Values& values, FactorOf factorOf) {
     KeptFactors& kept = memoryOf<KeptFactors>(t);
     kept.update(s, values, factorOf);
     for (int i = 0; i < s.count; ++i) s.level[i] *= kept.factors[i];
