@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/dsp/halfNormal.h"
 #include "engine/patterns/phraseLists.h"
 
 namespace Zov::N4::pianoRoll {
@@ -155,18 +156,6 @@ public:
     }
 
 private:
-    // Half of a bell, 0..1.
-    double gaussian() {
-        double x, square;
-        do {  // never 0: no draw lies in the middle
-            x = noise_.bipolar();
-            const double y = noise_.bipolar();
-            square = x * x + y * y;
-        } while (square >= 1);
-        const double value = 0.6 * std::abs(x) * std::sqrt(-2 * std::log(square) / square);
-        return value > 1 ? noise_.unit() : value;
-    }
-
     const Rhythm& pickRhythm(double remoteness) {
         double played = 0, lengths = 0;
         for (const Note& note : model_.notes) {
@@ -174,7 +163,7 @@ private:
             lengths += note.length;
         }
         return pick(rhythms, rhythmFeatures(played / model_.loop.end, lengths / model_.count()),
-                    gaussian() * remoteness);
+                    halfNormal(noise_) * remoteness);
     }
 
     const Melody& pickMelody(double remoteness) {
