@@ -171,12 +171,16 @@ bool PhrasePart::midiIn(MidiEvent& event) {
         forgetKeys();
         stop();
     }
-    if (!active_ || !isKey(event)) return N4MidiPart::midiIn(event);
+    if (!active_ || !isKey(event)) return otherEvent(event);
     if (startsNote(event))
         keyDown(event);
     else
         keyUp(event);
     return true;
+}
+
+bool PhrasePart::otherEvent(MidiEvent& event) {
+    return N4MidiPart::midiIn(event);
 }
 
 NoteRange PhrasePart::noteRange() const {
@@ -527,6 +531,13 @@ zovPlugin::IDSPParentInterface* PhrasePart::engineOwner() {
 void PhrasePart::tellScale(const std::optional<ScaleMessage>& scale) {
     if (std::exchange(knownScale_, scale) == scale || !scale) return;
     if (auto* const owner = engineOwner()) tell(*owner, SequencerKey::Scale, *scale);
+}
+
+void PhrasePart::takeScale(const void* bytes, int length, int parameter) {
+    const auto scale = exactValueOf<ScaleMessage>(bytes, length);
+    if (!scale || !stepOfScale(*scale)) return;
+    receiveScale(*scale);
+    if (instance()) instance()->setChildParameter(this, parameter, scaleType.valueOfStep(*stepOfScale(*scale)));
 }
 
 void PhrasePart::pollObserver() {

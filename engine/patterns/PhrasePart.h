@@ -97,6 +97,7 @@ protected:
     virtual void keyDown(MidiEvent& event) = 0;  // of any number; see isPressedByEditor()
     virtual void keyUp(MidiEvent& event);        // releases it; an override may keep it from here by dropKey()
     virtual void locate() = 0;                   // only while running
+    virtual bool otherEvent(MidiEvent& event);   // no key, or any while Active is off: to the children
     virtual void settingsChanged() {}            // after any parameter has, before what the base makes of it
     virtual void stopped() {}                    // also after a stop of a part that didn't run
     virtual void audition(int pitch);            // plays it as a note, until its end is requested
@@ -177,6 +178,7 @@ protected:
     zovPlugin::IDSPParentInterface* engineOwner();  // may be null
     // At the poll: tells the owner of a scale that isn't the one last told or received.
     void tellScale(const std::optional<ScaleMessage>& scale);
+    void takeScale(const void* bytes, int length, int parameter);  // setData() of `scal`, into a list of scales
     void receiveScale(const ScaleMessage& scale) { knownScale_ = scale; }
 
     HeldKeys held_;

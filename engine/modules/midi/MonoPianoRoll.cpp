@@ -1,7 +1,6 @@
 // Twelve phrases for one voice, started by the keys 36 to 47 and transposed by those above.
 #include <algorithm>
 
-#include "engine/core/N4Instance.h"
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/pianoRoll/PianoRollPlayer.h"
@@ -303,12 +302,7 @@ bool MonoPianoRoll::setData(int key, const void* bytes, int length) {
             withValue<float>(bytes, length, [this](float units) { resetPhrases(units); });
             publishView();
             return true;
-        case SequencerKey::Scale:
-            if (const auto scale = exactValueOf<ScaleMessage>(bytes, length); scale && stepOfScale(*scale)) {
-                receiveScale(*scale);
-                if (instance()) instance()->setChildParameter(this, Scale, scaleType.valueOfStep(*stepOfScale(*scale)));
-            }
-            return true;
+        case SequencerKey::Scale: takeScale(bytes, length, Scale); return true;
         default: return PianoRollPlayer::setData(key, bytes, length);
     }
 }
