@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/patterns/Image.h"
+#include <algorithm>
+
+#include "engine/patterns/sequenceFile.h"
 #include "engine/patterns/sequencerKeys.h"
 #include "framework/keyedData.h"
 #include "tests/engine/modules/rig/RunningModule.h"
@@ -47,6 +49,21 @@ inline Zov::N4::Image imageAt(kxDSP& part, int key) {
 inline bool setImage(kxDSP& part, int key, Zov::N4::ImageView image) {
     return part.setData(key, image.data(), static_cast<int>(image.size()));
 }
+struct TimedMessage {
+    double time;  // quarter notes from the file's start
+    int status, data1, data2;
+};
+inline Zov::N4::Image fileOf(std::vector<TimedMessage> messages) {
+    std::ranges::stable_sort(messages, {}, &TimedMessage::time);
+    auto writer = Zov::N4::beginSequenceFile("Test", 120);
+    for (double written = 0; const TimedMessage& message : messages) {
+        writer.advance(message.time - written);
+        written = message.time;
+        writer.writeEvent(message.status, message.data1, message.data2);
+    }
+    return finishSequenceFile(writer);
+}
+
 template <typename Model>
 Model& modelAt(kxDSP& part, int key) {
     int length = 0;
