@@ -3,7 +3,9 @@
 #include <cmath>
 #include <map>
 
+#include "engine/modules/midi/polyPhrase/PolyPhrase.h"
 #include "engine/modules/midi/stepLanes/StepPattern.h"
+#include "engine/patterns/sequenceFile.h"
 #include "framework/keyedData.h"
 #include "presets/content/content.h"
 #include "presets/madeContent.h"
@@ -63,6 +65,32 @@ void loadDrums(RunningModule& module) {
 
 void loadWheels(RunningModule& module) {
     module.setText("Content", madeContent("tonewheels/organ.bin"));
+}
+
+// Chords of two notes on each sixteenth, some long enough to be repeated, in each phrase of the polyphonic sequencer.
+void drawChords(RunningModule& module) {
+    for (int slot = 0; slot < 12; ++slot) {
+        Zov::N4::polyPhrase::PolyPhrase phrase{{0, 4}};
+        for (int i = 0; i < 32; ++i)
+            phrase.notes.push_back({static_cast<float>(i / 2) / 4, i % 3 ? 0.2f : 0.7f, i * 5 % 24 + slot, 0.6f});
+        const Zov::N4::Image image = phrase.image();
+        module->setData(module.indexOf("Phrase1") + slot, image.data(), static_cast<int>(image.size()));
+    }
+}
+
+// A bar of overlapping sixteenths as each MIDI file of a player.
+void loadMidiPhrases(RunningModule& module) {
+    for (int slot = 0; slot < 12; ++slot) {
+        auto writer = Zov::N4::beginSequenceFile("Sixteenths", 120);
+        for (int i = 0; i < 16; ++i) {
+            if (i < 15) writer.writeEvent(MidiEvent::NoteOn, 40 + slot + i % 5, 100);
+            writer.advance(0.1);
+            if (i > 0) writer.writeEvent(MidiEvent::NoteOff, 40 + slot + (i - 1) % 5, 0);
+            writer.advance(0.15);
+        }
+        const Zov::N4::Image file = finishSequenceFile(writer);
+        module->setData(module.indexOf("Phrase1") + slot, file.data(), static_cast<int>(file.size()));
+    }
 }
 
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
@@ -142,6 +170,10 @@ const std::map<std::string, Habits> habits = {
     {"SimpleDrumSequencer", {.fixed = {{"Stop", 1}}}},  // ends what Play began, and the notes of its pads
 
     // midi: phrases
+    // What is only stored, or only read by an editor's command. The suite's one trigger key is no fill for another.
+    {"PolyPhraseSeq", {.unheard = {"HumanizeTime", "Grid", "Rand*", "FillMode*"}, .setUp = drawChords}},
+    {"PhrasePlayer", {.setUp = loadMidiPhrases}},
+    {"DrumPlayer", {.setUp = loadMidiPhrases}},
 
     // midi: chords and tools
 

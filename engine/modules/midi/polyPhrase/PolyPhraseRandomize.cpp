@@ -1,0 +1,307 @@
+#include "engine/modules/midi/polyPhrase/PolyPhraseRandomize.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <span>
+
+#include "engine/dsp/halfNormal.h"
+#include "engine/modules/midi/polyPhrase/phraseTemplates.h"
+#include "engine/patterns/phraseLists.h"
+
+namespace Zov::N4::polyPhrase {
+namespace {
+
+using Notes = std::vector<Note>;
+using Histogram = std::array<int, 12>;
+
+constexpr double chordSpread = 0.05;  // units within which notes start together
+
+void sortByStart(Notes& notes) {
+    std::ranges::stable_sort(notes, {}, &Note::start);
+}
+
+// Keys
+
+struct Key {
+    int scale, root;
+
+    bool has(int pitch) const { return std::ranges::count(scales[scale], pitchClass(pitch - root)) > 0; }
+};
+
+Histogram pitchClassesOf(const Notes& notes) {
+    Histogram counts{};
+    for (const Note& note : notes) ++counts[pitchClass(note.pitch)];
+    return counts;
+}
+
+int commonestPitchClass(const Notes& notes) {
+    const Histogram counts = pitchClassesOf(notes);
+    return static_cast<int>(std::ranges::max_element(counts) - counts.begin());
+}
+
+int lowestPitchOf(const Notes& notes) {
+    return std::ranges::min(notes, {}, &Note::pitch).pitch;
+}
+
+// The narrowest that has all notes; the last scale has any.
+Key keyOf(const Notes& notes) {
+    const Histogram counts = pitchClassesOf(notes);
+    for (int scale = 0; scale + 1 < scaleCount; ++scale)
+        for (int root = 0; root < 12; ++root) {
+            const auto add = [&](int sum, int degree) { return sum + counts[(root + degree) % 12]; };
+            if (std::accumulate(scales[scale].begin(), scales[scale].end(), 0, add) == std::ssize(notes))
+                return {scale, root};
+        }
+    return {scaleCount - 1, 0};
+}
+
+int bentInto(const Key& key, int pitch) {
+    for (int distance = 0;; ++distance) {
+        if (key.has(pitch + distance)) return pitch + distance;
+        if (key.has(pitch - distance) && pitch >= distance) return pitch - distance;
+    }
+}
+
+// Layers
+
+// Takes one note of each chord out of `rest`, which is in order.
+Notes extractChordLayer(Notes& rest) {
+    Notes layer;
+    for (auto scanned = rest.begin(); scanned != rest.end();) {
+        const double time = scanned->start;
+        auto partner = std::ranges::lower_bound(rest, time - chordSpread, {}, &Note::start);
+        if (partner == scanned) ++partner;
+        if (partner != rest.end() && partner->start <= time + chordSpread) {
+            layer.push_back(*partner);
+            rest.erase(partner);
+        }
+        scanned = std::ranges::upper_bound(rest, time + chordSpread, {}, &Note::start);
+    }
+    return layer;
+}
+
+// Takes notes that don't touch each other out of `rest`, which is in order of pitch: the lowest go first.
+Notes extractMelodyLine(Notes& rest) {
+    Notes line, left;
+    for (const Note& note : rest) {
+        const auto touches = [&](const Note& other) { return note.start <= other.end() && other.start <= note.end(); };
+        (std::ranges::any_of(line, touches) ? left : line).push_back(note);
+    }
+    rest = std::move(left);
+    return line;
+}
+
+template <typename Extract>
+std::vector<Notes> extractAll(Notes& rest, Extract extract) {
+    std::vector<Notes> layers;
+    for (Notes layer; !(layer = extract(rest)).empty();) layers.push_back(std::move(layer));
+    return layers;
+}
+
+// Each note of the chords takes the time of the nearest note of the melody, which is in order.
+Notes mergeChordLayers(const Notes& melody, const std::vector<Notes>& chords) {
+    Notes merged = melody;
+    if (melody.empty()) return merged;
+    const auto firstAt = [&](float start) { return std::ranges::lower_bound(melody, start, {}, &Note::start); };
+    for (const Notes& layer : chords)
+        for (Note note : layer) {
+            auto nearest = firstAt(note.start);
+            if (nearest == melody.end() ||
+                (nearest != melody.begin() && note.start - nearest[-1].start <= nearest->start - note.start))
+                nearest = firstAt(nearest[-1].start);
+            note.start = nearest->start;
+            note.length = nearest->length;
+            merged.push_back(note);
+        }
+    return merged;
+}
+
+// Templates
+
+// Density and mean length of a rhythm, or range and mean step of a melody.
+using Features = std::array<double, 2>;
+
+template <typename Beats>
+Features rhythmFeatures(const Beats& beats, double end) {
+    const auto beyond = std::ranges::find_if(beats, [end](const auto& beat) { return beat.start >= end; });
+    const auto addLength = [](double sum, const auto& beat) { return sum + beat.length; };
+    return {0.25 * static_cast<double>(beyond - beats.begin()) / end,
+            0.5 * std::accumulate(beats.begin(), beats.end(), 0.0, addLength) / static_cast<double>(beats.size())};
+}
+
+// The range is that of the first `ranged` pitches.
+Features melodyFeatures(std::span<const int> pitches, std::size_t ranged) {
+    const auto [lowest, highest] = std::ranges::minmax(pitches.first(ranged));
+    double steps = 0;
+    for (std::size_t i = 1; i < pitches.size(); ++i) steps += std::abs(pitches[i] - pitches[i - 1]);
+    return {(std::max(highest, 0) - lowest) / 15.0,
+            pitches.size() < 2 ? 1 : steps / static_cast<double>(pitches.size() - 1) / 12};
+}
+
+struct TemplateFeatures {
+    TemplateFeatures() {
+        for (const auto& rhythm : rhythms) ofRhythms.push_back(rhythmFeatures(rhythm, 4));
+        for (const auto& melody : melodies) ofMelodies.push_back(melodyFeatures(melody, 15));
+    }
+    std::vector<Features> ofRhythms, ofMelodies;
+};
+
+// With `remoteness` 0 the template that is most like `wanted`, with 1 the one that is least so.
+std::size_t pickTemplate(const std::vector<Features>& templates, const Features& wanted, double remoteness) {
+    std::vector<std::pair<double, std::size_t>> ranking;
+    for (const Features& features : templates) {
+        const double first = features[0] - wanted[0], second = features[1] - wanted[1];
+        ranking.emplace_back(first * first + second * second, ranking.size());
+    }
+    const std::size_t count = ranking.size();
+    const std::size_t rank = std::min(static_cast<std::size_t>(remoteness * static_cast<double>(count)), count - 1);
+    for (std::size_t place = 0; place <= rank; ++place)
+        for (std::size_t other = place + 1; other < count; ++other)
+            if (ranking[other].first < ranking[place].first) std::swap(ranking[place], ranking[other]);
+    return ranking[rank].second;
+}
+
+// Moved by one or two bars where that is needed to come near; nothing when all are more than two bars away.
+std::optional<Note> nearestNote(const Notes& notes, double time) {
+    std::optional<Note> nearest;
+    double distance = std::numeric_limits<double>::infinity();
+    for (float shift = 0; shift <= 8 && distance > 4; shift += 4)
+        for (const Note& note : notes)
+            if (const double own = std::abs(note.start + shift - time); own < distance) {
+                distance = own;
+                nearest = note;
+                nearest->start += shift;
+            }
+    return distance <= 8 ? nearest : std::nullopt;
+}
+
+// What comes before `time`, twice.
+void repeatTo(Notes& notes, float time) {
+    const auto isLater = [time](const Note& note) { return note.start >= time; };
+    if (std::ranges::all_of(notes, isLater)) return;
+    notes.erase(std::ranges::find_if(notes, isLater), notes.end());
+    for (Note note : Notes(notes)) {
+        note.start += time;
+        notes.push_back(note);
+    }
+    sortByStart(notes);
+}
+
+class PolyPhraseRandomize {
+public:
+    PolyPhraseRandomize(const PolyPhrase& phrase, double depth, Noise& noise)
+        : phrase_(phrase), depth_(depth), noise_(noise) {}
+
+    PolyPhrase recompose() {
+        Notes rest = phrase_.notes;
+        sortByStart(rest);
+        std::vector<Notes> chords = extractAll(rest, extractChordLayer);
+        std::ranges::stable_sort(rest, {}, &Note::pitch);
+
+        PolyPhrase result{phrase_.loop};
+        for (const Notes& line : extractAll(rest, extractMelodyLine))
+            std::ranges::copy(varied(line), std::back_inserter(result.notes));
+        for (Notes& layer : chords) layer = varied(layer);
+        result.tidy();
+        result.notes = mergeChordLayers(result.notes, chords);
+
+        Key key = keyOf(phrase_.notes);
+        key.scale = relatedScales[key.scale][std::min(static_cast<int>(upToDepth() * scaleCount), scaleCount - 1)];
+        for (Note& note : result.notes) note.pitch = ontoKeys(bentInto(key, note.pitch));
+        result.tidy();
+        result.notes.resize(std::min(result.count(), PolyPhrase::capacity));
+        return result;
+    }
+
+private:
+    double upToDepth() { return noise_.unit() * depth_; }
+
+    Notes varied(const Notes& layer) {
+        const Notes adventurous = makeBar(layer, 0.5 + 0.5 * upToDepth()), alike = makeBar(layer, upToDepth());
+        Notes fresh = blend(adventurous, alike, upToDepth());
+        fitToKey(fresh, layer);
+        const float brevity = noise_.unit();
+        if (brevity > 0.8f) repeatTo(fresh, 1);
+        if (brevity > 0.6f) repeatTo(fresh, 2);
+        repeatTo(fresh, 4);
+        repeatTo(fresh, 8);
+        Notes result = blend(layer, fresh, depth_ + (1 - depth_) * noise_.unit());
+        std::erase_if(result, [this](const Note& note) { return note.start >= phrase_.loop.end; });
+        return result;
+    }
+
+    Notes makeBar(const Notes& layer, double melodyRemoteness) {
+        static const TemplateFeatures features;
+        std::vector<int> pitches;
+        for (const Note& note : layer) pitches.push_back(note.pitch);
+        const double rhythmRemoteness = upToDepth();
+        const auto& rhythm = rhythms[pickTemplate(features.ofRhythms, rhythmFeatures(layer, phrase_.loop.end),
+                                                  halfNormal(noise_) * rhythmRemoteness)];
+        const auto& melody = melodies[pickTemplate(features.ofMelodies, melodyFeatures(pitches, pitches.size()),
+                                                   noise_.unit() * melodyRemoteness)];
+        Notes bar;
+        for (const Beat& beat : rhythm) {
+            const Note& model = phrase_.notes[static_cast<int>((phrase_.count() - 0.01) * noise_.unit())];
+            bar.push_back({static_cast<float>(beat.start), static_cast<float>(beat.length),
+                           melody[static_cast<int>(4 * beat.start)], model.velocity});
+        }
+        return bar;
+    }
+
+    // About that share of `own` gives way to the nearest of the `others`, and some more of those come behind.
+    Notes blend(const Notes& own, const Notes& others, double share) {
+        Notes blended;
+        for (const Note& note : own)
+            blended.push_back(noise_.unit() >= share ? note : nearestNote(others, note.start).value_or(note));
+        sortByStart(blended);
+        for (int more = static_cast<int>(noise_.unit() * share * static_cast<double>(others.size())); more > 0; --more)
+            if (const auto note = nearestNote(others, phrase_.loop.start + noise_.unit() * phrase_.loop.length()))
+                blended.push_back(*note);
+        return blended;
+    }
+
+    // The templates are in C minor: to the layer's mode, commonest note and octave.
+    void fitToKey(Notes& fresh, const Notes& layer) {
+        const int tonic = commonestPitchClass(layer);
+        bool major = noise_.unit() > 0.7f;
+        for (const Note& note : layer) {
+            const int degree = pitchClass(note.pitch - tonic);
+            if (degree == 3 || degree == 8) major = false;
+            if (degree == 4 || degree == 9) major = true;
+        }
+        for (Note& note : fresh)
+            if (major && (pitchClass(note.pitch) == 3 || pitchClass(note.pitch) == 8)) ++note.pitch;
+
+        const int shift = (lowestPitchOf(layer) - lowestPitchOf(fresh)) / 12 * 12 + tonic - commonestPitchClass(fresh);
+        for (Note& note : fresh) note.pitch += note.pitch + shift < 0 ? shift + 12 : shift;
+    }
+
+    const PolyPhrase& phrase_;
+    const double depth_;
+    Noise& noise_;
+};
+
+}  // namespace
+
+void randomizePhrase(PolyPhrase& phrase, const RandomizeSettings& settings, Noise& noise) {
+    if (settings.phrase && !phrase.notes.empty()) {
+        const double depth = settings.amount < 0.33f ? 0.1 : settings.amount < 0.66f ? 0.5 : 1;
+        PolyPhrase result = PolyPhraseRandomize(phrase, depth, noise).recompose();
+        if (std::ranges::any_of(result.notes, [&](const Note& note) { return phrase.loop.contains(note.start); }))
+            phrase = std::move(result);
+    }
+    const auto vary = [&](float& value) {
+        const float push = std::clamp(noise.bipolar() * settings.amount, -1.0f, 1.0f);
+        value += push * (push >= 0 ? 1 - value : value);
+    };
+    for (Note& note : phrase.notes) {
+        if (settings.level) vary(note.velocity);
+        if (settings.cutoff) vary(note.cutoff);
+        if (settings.decay) vary(note.decay);
+        if (settings.pan) vary(note.pan);
+    }
+}
+
+}  // namespace Zov::N4::polyPhrase
