@@ -294,6 +294,104 @@ TEST(SynthMatrix, ItsOwnLfosFollowTheirParametersAndRateRows) {
     }
 }
 
+// A square of 4 Hz that each key starts, on the pitch: 3 semitones up, then as many down.
+struct Trill : Synth {
+    Trill(const std::string& number, const char* key, double value)
+        : Synth(row(1, ("LFO " + number).c_str(), "Pitch", 0.75) + Settings{{"Mod" + number + "Mode", "Square"},
+                                                                            {"Mod" + number + "Trig", "On"},
+                                                                            {"Mod" + number + "Sync", 1.},
+                                                                            {"Mod" + number + key, value},
+                                                                            {"AmpRelease", 0.}}) {
+        choose("Mod" + number + "Rate", "8");
+        noteOn(96);
+    }
+    // Semitones that it adds, for each 5 ms.
+    std::vector<double> course(double seconds) {
+        std::vector<double> all(std::lround(seconds * 200));
+        for (double& semitones : all) semitones = note(0.005) - 96;
+        return all;
+    }
+    // Seconds until it next turns from up to down; 1 at most.
+    double untilItFalls() {
+        bool wasUp = false;
+        int steps = 0;
+        while (++steps < 200) {
+            const bool isUp = course(0.005)[0] > 0;
+            if (std::exchange(wasUp, isUp) && !isUp) break;
+        }
+        return steps * 0.005;
+    }
+};
+
+TEST(SynthLfos, WaitFadeInAndCanBeSwitchedWhileANoteSounds) {
+    const std::tuple<const char*, double, std::array<double, 4>> cases[] = {
+        // in the middle of four halves
+        {"On", 1, {3, -3, 3, -3}},
+        {"On", 0, {0, 0, 0, 0}},
+        {"Delay", 0.025, {0, 0, 3, -3}},                 // 0.25 s
+        {"Fade", 0.05, {0.375, -1.125, 1.875, -2.625}},  // 0.5 s
+    };
+    for (const std::string number : {"3", "4"}) {
+        for (const auto& [key, value, expected] : cases) {
+            const std::vector<double> course = Trill(number, key, value).course(0.5);
+            for (int half = 0; half < 4; ++half)
+                EXPECT_NEAR(course[25 * half + 12], expected[half], 0.05) << number << key << " " << half;
+        }
+        Trill trill(number, "Fade", 0.1);
+        trill.set("Mod" + number + "On", 0);
+        EXPECT_NEAR(trill.course(0.05).back(), 0, 0.05);
+        trill.set("Mod" + number + "On", 1);
+        EXPECT_NEAR(trill.course(0.05).back(), 3, 0.05) << "it comes back without its fade";
+    }
+}
+
+TEST(SynthLfos, ChanceMovesEachCyclesRateAndDepthAndEachNotesStart) {
+    const auto expectSpread = [](double lowest, double highest, auto draw) {
+        std::array<double, 12> drawn;
+        std::ranges::generate(drawn, draw);
+        const auto [least, most] = std::ranges::minmax(drawn);
+        EXPECT_GT(least, lowest);
+        EXPECT_LT(most, highest);
+        EXPECT_GT(most - least, 0.4 * (highest - lowest));
+    };
+    for (const std::string number : {"3", "4"}) {
+        SCOPED_TRACE(number);
+        Trill rate(number, "RandomRate", 1), depth(number, "RandomDepth", 0.25), start(number, "RandomStart", 1);
+        rate.untilItFalls();
+        expectSpread(0.12, 0.505, [&] { return rate.untilItFalls(); });    // an octave to either side
+        expectSpread(1.45, 4.55, [&] { return depth.course(0.25)[12]; });  // 50 %
+        expectSpread(0, 0.27, [&] {
+            start.noteOff(96);
+            start.secondsToSilence();
+            start.noteOn(96);
+            return start.untilItFalls();
+        });
+    }
+}
+
+// Its speed doesn't follow the matrix, so its level shows the LFO.
+TEST(Sampler, ItsLfosWaitAndFadeInToo) {
+    for (const std::string number : {"3", "4"}) {
+        const std::string lfo = "Mod" + number;
+        Played sampler("Sampler", row(1, ("LFO " + number).c_str(), "Amp", 0.75) + Settings{{lfo + "Mode", "Square"},
+                                                                                            {lfo + "Trig", "On"},
+                                                                                            {lfo + "Rate", 0.},
+                                                                                            {lfo + "Delay", 0.01},
+                                                                                            {lfo + "Fade", 0.02}});
+        sampler.setText("Content", toneFile("tone.wav", 60));
+        sampler.noteOn(84);
+        sampler.hear(0.03);
+        const double waiting = sampler.level(0.06);
+        sampler.hear(0.1);
+        EXPECT_NEAR(sampler.level(0.02) - waiting, 3.52, 0.1) << "halfway";
+        sampler.hear(0.1);
+        EXPECT_NEAR(sampler.level(0.05) - waiting, 6.02, 0.1);
+        sampler.set(lfo + "On", 0);
+        sampler.hear(0.01);
+        EXPECT_NEAR(sampler.level(0.05) - waiting, 0, 0.1);
+    }
+}
+
 TEST(SynthMatrix, RowsReachAmplitudeAndAttack) {
     const auto levelWith = [](const Settings& settings) {
         Synth synth(settings);
