@@ -10,9 +10,7 @@
 #include "presets/madeContent.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
-#include "tests/engine/modules/instruments/pitchOf.h"
-#include "tests/engine/modules/rig/RunningModule.h"
-#include "tests/support/signals.h"
+#include "tests/engine/modules/instruments/playing.h"
 
 namespace Zov::N4 {
 namespace {

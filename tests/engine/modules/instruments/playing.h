@@ -1,4 +1,4 @@
-// For the tests of the synthesizers: an instrument that is set up in one line, and what one hears of it.
+// For the tests of the instruments: one that is set up in one line, and what one hears of it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -61,6 +61,18 @@ inline Played::Settings operator+(Played::Settings first, const Played::Settings
 
 inline double hertzOfNote(double note) {
     return 440 * std::exp2((note - 69) / 12);
+}
+
+// Hz, from the rising zero crossings of a wave that has one in each period.
+inline double pitchOf(std::span<const float> signal, double sampleRate = 48000) {
+    double first = 0, last = 0;
+    int crossings = 0;
+    for (std::size_t i = 1; i < signal.size(); ++i)
+        if (signal[i - 1] < 0 && signal[i] >= 0) {
+            last = static_cast<double>(i) - signal[i] / (signal[i] - signal[i - 1]);
+            if (crossings++ == 0) first = last;
+        }
+    return crossings < 2 ? 0 : (crossings - 1) * sampleRate / (last - first);
 }
 
 // A note as sequencers send it.

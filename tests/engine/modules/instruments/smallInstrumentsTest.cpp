@@ -11,25 +11,12 @@
 #include "presets/madeContent.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
-#include "tests/engine/modules/instruments/pitchOf.h"
-#include "tests/engine/modules/rig/RunningModule.h"
-#include "tests/support/signals.h"
+#include "tests/engine/modules/instruments/playing.h"
 
 namespace Zov::N4 {
 namespace {
 
 constexpr int second = 48000;
-
-double hertzOf(double note) {
-    return 440 * std::exp2((note - 69) / 12);
-}
-
-MidiEvent noteStart(int note, int status = MidiEvent::NoteStart) {
-    MidiEvent event = midiMessage(status, note, 127);
-    event.gain = event.cutoff = event.decay = 1;
-    event.pan = 0.5f;
-    return event;
-}
 
 std::string sineFile(double hertz, int frames) {
     const std::string name = "sine" + std::to_string(static_cast<int>(hertz)) + ".wav";
@@ -57,8 +44,8 @@ std::vector<float> settled(RunningModule& module, int frames = second / 4) {
 
 TEST(TestSynth, PlaysOnlyTheEnginesNoteStarts) {
     RunningModule synth("TestSynth");
-    MidiEvent hit = noteStart(69, MidiEvent::Hit), plain = midiMessage(MidiEvent::NoteOn, 69, 127);
-    EXPECT_FALSE(synth->midiIn(hit));
+    MidiEvent sequenced = hit(69), plain = midiMessage(MidiEvent::NoteOn, 69, 127);
+    EXPECT_FALSE(synth->midiIn(sequenced));
     EXPECT_TRUE(synth->midiIn(plain));
     EXPECT_EQ(peakOf(synth.render(512)), 0);
     EXPECT_EQ(ask<std::int32_t>(*synth, fourCharCode("nRen")), 1);
@@ -70,7 +57,8 @@ TEST(TestSynth, PlaysOnlyTheEnginesNoteStarts) {
     synth->midiIn(plain);
     EXPECT_LE(synth.ringOut(second)[0].size(), 2048u);
 
-    MidiEvent high = noteStart(127);
+    MidiEvent high = midiMessage(MidiEvent::NoteStart, 127, 127);
+    high.gain = 1;
     high.transposition = 24;
     synth.midi(high);
     EXPECT_LT(peakOf(synth.render(second / 4)), 0.63f);
@@ -121,7 +109,7 @@ TEST(SmallInstruments, AllNotesOffReleasesThoughItIsNotTaken) {
     for (const std::string type : {"FMSynth", "PhysicalModel"}) {
         RunningModule synth(type);
         if (type == "PhysicalModel") synth.setText("Content", burstFile());
-        synth.midi(noteStart(60, MidiEvent::Hit));
+        synth.midi(hit(60, 127));
         EXPECT_GT(peakOf(synth.render(1000)), 0.01f) << type;
         MidiEvent off = midiMessage(MidiEvent::Controller, MidiController::AllNotesOff, 0);
         EXPECT_FALSE(synth->midiIn(off));
@@ -137,7 +125,7 @@ TEST(PhysicalModel, IsInTuneWithinACent) {
         string.noteOn(key, 127);
         const auto sound = string.render(key < 60 ? second : second / 4)[0];
         const auto levelAt = [&](double cents) {
-            return toneDb(std::span(sound).subspan(480), hertzOf(key + cents / 100), second);
+            return toneDb(std::span(sound).subspan(480), hertzOfNote(key + cents / 100), second);
         };
         EXPECT_GT(levelAt(0), std::max(levelAt(-2), levelAt(2))) << key;  // so the peak is nearer to 0 than to those
     }
@@ -222,7 +210,7 @@ TEST(TonewheelOrgan, DrawbarsAddTheirWheelsThreeDecibelsAStep) {
     for (int bar = 0; bar < 9; ++bar) {
         organ->setParameter(bar, 1);
         const auto full = settled(organ);
-        EXPECT_NEAR(pitchOf(full) / hertzOf(57 + intervals[bar]), 1, 0.0003) << bar;
+        EXPECT_NEAR(pitchOf(full) / hertzOfNote(57 + intervals[bar]), 1, 0.0003) << bar;
         organ->setParameter(bar, 6 / 8.0f);
         EXPECT_NEAR(levelDb(full) - levelDb(settled(organ)), 6, 0.1) << bar;
         organ->setParameter(bar, 0);
@@ -230,7 +218,7 @@ TEST(TonewheelOrgan, DrawbarsAddTheirWheelsThreeDecibelsAStep) {
     organ.set("Drawbar9", 1);
     organ.noteOff(57);
     organ.noteOn(93);
-    EXPECT_NEAR(pitchOf(settled(organ)), hertzOf(117), 2) << "beyond the highest wheel it falls back by octaves";
+    EXPECT_NEAR(pitchOf(settled(organ)), hertzOfNote(117), 2) << "beyond the highest wheel it falls back by octaves";
 }
 
 TEST(TonewheelOrgan, KeepsItsPitchAtEveryRateAndFollowsThePatch) {
@@ -243,7 +231,7 @@ TEST(TonewheelOrgan, KeepsItsPitchAtEveryRateAndFollowsThePatch) {
         EXPECT_NEAR(pitchOf(settled(organ), rate), 880, 0.3) << rate;
     }
     organ.midi(MidiEvent::PitchBend, 0, 0);
-    EXPECT_NEAR(pitchOf(settled(organ, second), 22050), 0.01 * hertzOf(79), 0.02);
+    EXPECT_NEAR(pitchOf(settled(organ, second), 22050), 0.01 * hertzOfNote(79), 0.02);
 }
 
 TEST(TonewheelOrgan, KeysClickOnlyWhenAskedToAndLeakageNeedsNone) {
@@ -377,7 +365,7 @@ TEST(AudioInputSynth, RingsAtTheNoteAndFollowsTheWheel) {
     EXPECT_NEAR(pitchOf(ring), 440, 0.02);
     EXPECT_NEAR(peakOf(ring), 0.5, 0.02);
     synth.midi(MidiEvent::PitchBend, 0, 0);
-    EXPECT_NEAR(pitchOf(added(synth, constant(second / 4, 1, 1))[0]), hertzOf(67), 0.1);
+    EXPECT_NEAR(pitchOf(added(synth, constant(second / 4, 1, 1))[0]), hertzOfNote(67), 0.1);
 
     synth.set("Pitch", 1);
     synth.noteOn(127, 127);
@@ -440,9 +428,9 @@ TEST(AudioInputSynth, AChordReleasesTheOneBeforeButNotItself) {
     RunningModule synth("AudioInputSynth");
     for (const int root : {60, 65}) {
         for (const int interval : {0, 7}) {
-            MidiEvent hit = noteStart(root + interval, MidiEvent::Hit);
-            hit.releaseHeld = 1;
-            synth.midi(hit);
+            MidiEvent event = hit(root + interval, 127);
+            event.releaseHeld = 1;
+            synth.midi(event);
         }
         synth.render(second / 4);
         EXPECT_EQ(synth.instance->context().voices->activeCount(), 2);
