@@ -26,6 +26,7 @@ bool N4Instrument::midiIn(MidiEvent& event) {
 
 void N4Instrument::process(float* const*, float* const* out, int frames, int& flags, int offset) {
     catchUp();
+    offset_ = offset;
     if (render(out[0] + offset, out[1] + offset, frames)) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
 }
 

@@ -36,6 +36,7 @@ protected:
     void reportAgain(int index) { report(kxObserver::ParameterSet, index, value(index)); }
 
     float sampleRate_ = 44100;
+    int offset_ = 0;  // during render(): where its frames begin in the host's block
 };
 
 }  // namespace Zov::N4

@@ -114,12 +114,21 @@ public:
             voice = next;
         }
     }
-    // Calls sounds(voice) for each and frees those that answer false.
+    // Calls sounds(voice) for each and frees those that answer false. False when there was none.
     template <typename Voice = N4Voice, typename Render>
-    void renderVoices(Render sounds) {
+    bool renderVoices(Render sounds) {
+        const bool any = newest_;
         forEachVoice<Voice>([&](Voice& voice) {
             if (!sounds(voice)) freeVoice(&voice);
         });
+        return any;
+    }
+    // The newest sounding voice that fits, or null.
+    template <typename Voice = N4Voice, typename Fits>
+    Voice* findVoice(Fits fits) {
+        N4Voice* voice = newest_;
+        while (voice && !fits(*static_cast<Voice*>(voice))) voice = voice->next;
+        return static_cast<Voice*>(voice);
     }
     // Visits the idle voices too: prepare() sizes their buffers with it.
     template <typename Voice = N4Voice, typename Visit>
@@ -156,8 +165,12 @@ public:
         N4VoiceUser::forEachVoice<Voice>(visit);
     }
     template <typename Render>
-    void renderVoices(Render sounds) {
-        N4VoiceUser::renderVoices<Voice>(sounds);
+    bool renderVoices(Render sounds) {
+        return N4VoiceUser::renderVoices<Voice>(sounds);
+    }
+    template <typename Fits>
+    Voice* findVoice(Fits fits) {
+        return N4VoiceUser::findVoice<Voice>(fits);
     }
     template <typename Visit>
     void forAllVoices(Visit visit) {

@@ -5,6 +5,17 @@
 
 #include "engine/dsp/Lanes.h"
 
+// The coefficients of four such poles for a corner below 1. The polynomials keep tuning and resonance even over the
+// range.
+struct LadderTuning {
+    explicit LadderTuning(float corner) : share(corner * (1 + 0.8f * (1 - corner))) {
+        const float bend = (corner - 0.366f) * (corner - 0.366f);
+        feedback = ((20 * bend + 7) * bend + 2.5f) * (1 - corner);
+    }
+    float share;     // of each stage
+    float feedback;  // some 6 % more lets it ring on by itself
+};
+
 // Value is float, or Lanes for channels that share cutoff and resonance.
 template <typename Value>
 class LadderFilter {
@@ -12,10 +23,10 @@ public:
     // Cutoff in radians a frame, from 0 up; resonance 0..1. The polynomials are fitted so that at resonance 1 the
     // filter rings on by itself, at its cutoff.
     void setCoefficients(float cutoff, float resonance) {
-        const float scaled = 0.278f * cutoff, warped = std::min(scaled * (0.426f * scaled + 1), 0.99f);
-        const float bend = (warped - 0.366f) * (warped - 0.366f);
-        share_ = warped * (1 + 0.8f * (1 - warped));
-        feedback_ = ((20 * bend + 7) * bend + 2.5f) * 1.0576f * resonance * (1 - warped);
+        const float scaled = 0.278f * cutoff;
+        const LadderTuning tuning(std::min(scaled * (0.426f * scaled + 1), 0.99f));
+        share_ = tuning.share;
+        feedback_ = tuning.feedback * 1.0576f * resonance;
     }
 
     Value process(Value x) {

@@ -142,9 +142,8 @@ private:
     }
 
     bool render(float* left, float* right, int frames) override {
-        const bool sounds = newestVoice();
         float activity = std::max(activity_ - 3 * static_cast<float>(frames) / sampleRate_, 0.0f);
-        renderVoices([&](AnaloguePolyVoice& voice) {
+        const bool sounds = renderVoices([&](AnaloguePolyVoice& voice) {
             const bool goesOn = voice.render(left, right, frames);
             if (voice.state != N4Voice::Stopped)
                 activity = std::max(activity, voice.amplitude() * (1 + 4 * value(AmpShape)));

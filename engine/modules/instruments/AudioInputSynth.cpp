@@ -1,6 +1,7 @@
 // The host's input played from the keys: each note gates it, ring-modulates it or lets it ring a resonator.
 #include <numbers>
 
+#include "engine/core/N4Instrument.h"
 #include "engine/core/N4PatchContext.h"
 #include "engine/core/N4Voice.h"
 #include "engine/core/commonTypes.h"
@@ -16,22 +17,7 @@
 namespace Zov::N4 {
 namespace {
 
-enum {
-    Pitch,
-    Fine,
-    Polyphony,
-    Input,
-    Mode,
-    Thru,
-    Attack,
-    Hold,
-    Decay,
-    Sustain,
-    Release,
-    Level,
-    VelSens,
-    ParameterCount
-};
+enum { Pitch, Fine, Polyphony, Input, Mode, Thru, Attack, Hold, Decay, Sustain, Release, Level, VelSens };
 enum { MeterKey = 14, VoiceLevelKey = 15 };  // get: float
 enum { StereoInput, LeftInput, RightInput, NoiseInput };
 enum { Gate, Ring, Reso };
@@ -168,28 +154,12 @@ private:
     int countdown_ = 0;
 };
 
-class AudioInputSynth final : public kxDSP, public N4Voices<InputVoice> {
+class AudioInputSynth final : public N4Instrument, public N4Voices<InputVoice> {
 public:
     AudioInputSynth(kxDSP* owner, kxStreamInfo* stream)
-        : kxDSP(owner, stream), N4Voices(voicePool(owner)), context_(patchContext(owner)) {
-        setParameterTable(parameters, ParameterCount, ParameterCount);
+        : N4Instrument(owner, stream, parameters), N4Voices(voicePool(owner)), context_(patchContext(owner)) {
         settings_.envelope.setStage(0.6f, EnvelopeParams::VelCurve);
         settings_.envelope.setStage(0.1f, EnvelopeParams::Overlap);
-    }
-
-    bool prepare(kxStreamInfo* stream) override {
-        kxDSP::prepare(stream);
-        freeAllVoices();
-        noise_.restart();
-        ownInput_.resize(stream_->maxBlockSize());
-        settings_.inverseRate = 1 / stream_->sampleRate();
-        settings_.envelope.setControlRate(stream_->sampleRate() / tickFrames);
-        bend_ = 0;
-        peak_.reset();
-        voiceLevel_ = 0.0f;
-        update();
-        thruOffset_ = 0;
-        return true;
     }
 
     void patchDisabled() override {
@@ -213,7 +183,23 @@ public:
         }
     }
 
-    bool midiIn(MidiEvent& event) override {
+    void resetVoice(N4Voice* voice) override { static_cast<InputVoice*>(voice)->release(true); }
+
+private:
+    void reset() override {
+        freeAllVoices();
+        noise_.restart();
+        ownInput_.resize(stream_->maxBlockSize());
+        settings_.inverseRate = 1 / sampleRate_;
+        settings_.envelope.setControlRate(sampleRate_ / tickFrames);
+        bend_ = 0;
+        peak_.reset();
+        voiceLevel_ = 0.0f;
+    }
+
+    void settle() override { thruOffset_ = 0; }
+
+    bool play(const MidiEvent& event) override {
         if (startsNote(event)) {
             start(event);
         } else if (endsNote(event) || endsAll(event)) {
@@ -233,22 +219,18 @@ public:
         return true;
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<InputVoice*>(voice)->release(true); }
-
-    void process(float* const*, float* const* out, int frames, int& flags, int offset) override {
-        if (takeChange()) update();
-        const auto [inLeft, inRight] = input(frames, offset);
-        const Buffers buffers{inLeft, inRight, out[0] + offset, out[1] + offset};
-        if (newestVoice() || thruTarget_ > 0 || thruOffset_ > 0) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
-        passThrough(buffers, frames);
-        renderVoices([&](InputVoice& voice) { return voice.render(buffers, frames, settings_); });
-        peak_.raiseTo(std::max(peakOf(buffers.left, frames), peakOf(buffers.right, frames)));
+    bool render(float* left, float* right, int frames) override {
+        const auto [inLeft, inRight] = input(frames);
+        const Buffers buffers{inLeft, inRight, left, right};
+        const bool passes = passThrough(buffers, frames);
+        const bool plays = renderVoices([&](InputVoice& voice) { return voice.render(buffers, frames, settings_); });
+        peak_.raiseTo(std::max(peakOf(left, frames), peakOf(right, frames)));
         voiceLevel_ = newestVoice() ? static_cast<InputVoice*>(newestVoice())->level() : 0.0f;
+        return passes || plays;
     }
 
-private:
-    void update() {
-        const auto gainOf = [this](int index) { return 4 * getParameter(index) * getParameter(index); };
+    void update() override {
+        const auto gainOf = [this](int index) { return 4 * value(index) * value(index); };
         const float semitones = static_cast<float>(stepOf(Pitch)) + realValue(Fine) / 100 + bend_ + patchTuning_;
         settings_.pitchRatio = std::exp2(semitones / 12);
         settings_.mode = stepOf(Mode);
@@ -258,25 +240,24 @@ private:
         setMaxVoices(stepOf(Polyphony));
 
         EnvelopeParams& envelope = settings_.envelope;
-        envelope.setStage(getParameter(Attack), EnvelopeParams::AttackTime);
-        envelope.setStage(0.35356f * getParameter(Hold), EnvelopeParams::HoldTime);  // to 500 ms
-        envelope.setStage(getParameter(Decay), EnvelopeParams::DecayTime);
-        envelope.setStage(getParameter(Sustain), EnvelopeParams::SustainLevel);
-        envelope.setStage(getParameter(Release), EnvelopeParams::ReleaseTime);
-        envelope.setStage(getParameter(VelSens), EnvelopeParams::VelSens);
+        envelope.setStage(value(Attack), EnvelopeParams::AttackTime);
+        envelope.setStage(0.35356f * value(Hold), EnvelopeParams::HoldTime);  // to 500 ms
+        envelope.setStage(value(Decay), EnvelopeParams::DecayTime);
+        envelope.setStage(value(Sustain), EnvelopeParams::SustainLevel);
+        envelope.setStage(value(Release), EnvelopeParams::ReleaseTime);
+        envelope.setStage(value(VelSens), EnvelopeParams::VelSens);
         forEachVoice([](InputVoice& voice) { voice.envelope.update(); });
     }
 
     void start(const MidiEvent& event) {
-        if (takeChange()) update();
         if (event.releaseHeld)
             forEachVoice([](InputVoice& voice) {
                 if (voice.yields()) voice.release(false);
             });
-        if (InputVoice* const voice = allocateVoice()) voice->start(event, settings_, getParameter(Decay));
+        if (InputVoice* const voice = allocateVoice()) voice->start(event, settings_, value(Decay));
     }
 
-    std::pair<const float*, const float*> input(int frames, int offset) {
+    std::pair<const float*, const float*> input(int frames) {
         const int source = stepOf(Input);
         const HostInputBlock* const host = context_ ? context_->hostInput : nullptr;
         if (source == NoiseInput || !host || host->channelCount == 0) {
@@ -284,14 +265,14 @@ private:
                             [&] { return source == NoiseInput ? 0.25f * noise_.bipolar() : 0; });
             return {ownInput_.data(), ownInput_.data()};
         }
-        const float* const left = host->channels[0] + offset;
-        const float* const right = host->channelCount > 1 ? host->channels[1] + offset : left;
+        const float* const left = host->channels[0] + offset_;
+        const float* const right = host->channelCount > 1 ? host->channels[1] + offset_ : left;
         return {source == RightInput ? right : left, source == LeftInput ? left : right};
     }
 
-    void passThrough(const Buffers& buffers, int frames) {
+    bool passThrough(const Buffers& buffers, int frames) {  // false while it is shut
         if (std::abs(thruOffset_) < 1e-8f) thruOffset_ = 0;
-        if (thruTarget_ == 0 && thruOffset_ == 0) return;
+        if (thruTarget_ == 0 && thruOffset_ == 0) return false;
         const float kept = 1 - 32 * settings_.inverseRate;
         for (int i = 0; i < frames; ++i) {
             thruOffset_ *= kept;
@@ -299,6 +280,7 @@ private:
             buffers.left[i] += buffers.inLeft[i] * gain;
             buffers.right[i] += buffers.inRight[i] * gain;
         }
+        return true;
     }
 
     const N4PatchContext* const context_;

@@ -8,7 +8,7 @@
 #include "engine/dsp/Glide.h"
 #include "engine/dsp/onePole.h"
 #include "engine/modules/instruments/bassline/BasslineMKIIVoice.h"
-#include "framework/keyedData.h"
+#include "engine/modules/instruments/synths/SoundLabel.h"
 
 namespace Zov::N4 {
 namespace {
@@ -20,7 +20,6 @@ enum {
     PitchBendRange, Level
 };
 // clang-format on
-enum { NameKey = 1030, PathKey };
 
 const kxParameterTypeWaveform waveType;
 const kxParameterTypeString startPhaseType{"Free|0 Degr|180 Degr"}, driveType{"Overdrive|Clip"};
@@ -59,52 +58,16 @@ const ParameterRecord parameters[] = {
     {Level, "Level", 5, 0.7071f, "Level", &levelType},
 };
 
-struct Chunk {
-    static constexpr std::int32_t ownMark = 1089;
-    std::int32_t mark = ownMark;
-    char path[256] = {};
-};
-
 class BasslineMKII final : public N4Instrument {
 public:
     BasslineMKII(kxDSP* owner, kxStreamInfo* stream) : N4Instrument(owner, stream, parameters) {}
 
     bool setData(int key, const void* bytes, int length) override {
-        switch (key) {
-            case NameKey:
-                name_ = textOf(bytes, length);
-                report(kxObserver::DataChanged, NameKey);
-                return true;
-            case PathKey: setPath(textOf(bytes, length)); return true;
-            case DataKey::State:
-            case DataKey::AlternativeState:
-                if (const auto chunk = exactValueOf<Chunk>(bytes, length); chunk && chunk->mark == Chunk::ownMark)
-                    setPath(textOf(chunk->path, sizeof chunk->path - 1));
-                return true;
-            default: return false;
-        }
+        return label_.setData(key, bytes, length) != SoundLabel::OtherKey;
     }
-
-    const void* getData(int key, int& length) override {
-        switch (key) {
-            case NameKey: return answer(name_, length);
-            case PathKey: return answer(path_, length);
-            case DataKey::State:
-            case DataKey::AlternativeState:
-                chunk_ = {};
-                path_.copy(chunk_.path, sizeof chunk_.path - 1);
-                return answer(chunk_, length);
-            default: return noAnswer(length);
-        }
-    }
+    const void* getData(int key, int& length) override { return label_.getData(key, length); }
 
 private:
-    void setPath(const std::string& path) {
-        path_ = path;
-        name_ = path.substr(path.find_last_of("/\\") + 1);
-        report(kxObserver::DataChanged, PathKey);
-    }
-
     void reset() override {
         held_.clear();
         voice_ = Bass::BasslineMKIIVoice(sampleRate_);
@@ -221,9 +184,7 @@ private:
     Bass::BasslineMKIIVoice voice_;
     NoteStack held_;
     float volume_ = 1, bend_ = 0, tuning_ = 0;  // gain; -1..1; semitones
-
-    std::string name_ = "Default", path_ = "Default";  // of the sound, for a browser; interface thread
-    Chunk chunk_;
+    SoundLabel label_{*this};
 };
 
 const RegisteredModule<BasslineMKII> registered("BasslineMKII", InstrumentModule);

@@ -8,6 +8,7 @@
 #include "engine/core/registry.h"
 #include "engine/modules/instruments/drums/DrumVoice.h"
 #include "engine/modules/instruments/drums/drumSoundFiles.h"
+#include "engine/modules/instruments/synths/SoundLabel.h"
 #include "framework/N4File.h"
 #include "framework/keyedData.h"
 
@@ -19,16 +20,8 @@ using namespace DrumParameter;
 enum {
     SoundChangedKey = 282,  // get: one byte, cleared by the read
     RootKey = 283,          // set: the folder that holds "Noises/" and "Content/"
-    NameKey = 1030,
-    PathKey = 1031,  // only names the sound; category and model say what is loaded
     FirstMacroNameKey = 1040,
     PitchTextKey = 1050,
-};
-
-struct StateChunk {
-    static constexpr std::int32_t currentVersion = 1089;
-    std::int32_t version = currentVersion;
-    char path[256] = {};
 };
 
 constexpr int kickCategory = 0;
@@ -99,23 +92,16 @@ public:
     }
 
     bool setData(int key, const void* bytes, int length) override {
-        switch (key) {
-            case RootKey:
-                if (const std::string root = textOf(bytes, length); !root.empty()) setRoot(root);
-                return false;
-            case NameKey: setName(textOf(bytes, length)); return true;
-            case PathKey: setPath(textOf(bytes, length)); return true;
-            case DataKey::State:
-            case DataKey::AlternativeState:
-                if (const auto chunk = exactValueOf<StateChunk>(bytes, length);
-                    chunk && chunk->version == StateChunk::currentVersion) {
-                    setPath(textOf(chunk->path, sizeof chunk->path));
-                    isRestored_ = true;
-                    needsLoading_ = true;  // which ends the restoring, also when the model stays
-                }
-                return true;
-            default: return false;
+        if (key == RootKey) {
+            if (const std::string root = textOf(bytes, length); !root.empty()) setRoot(root);
+            return false;
         }
+        const SoundLabel::Outcome outcome = label_.setData(key, bytes, length);
+        if (outcome == SoundLabel::Restored) {
+            isRestored_ = true;
+            needsLoading_ = true;  // which ends the restoring, also when the model stays
+        }
+        return outcome != SoundLabel::OtherKey;
     }
 
     const void* getData(int key, int& length) override {
@@ -123,15 +109,8 @@ public:
             return answerCopy(key, macros_.current()->slots[key - FirstMacroNameKey].name, length);
         switch (key) {
             case SoundChangedKey: return answers_.copy(key, soundChanged_.exchange(false), length);
-            case NameKey: return answerText(name_.c_str(), length);
-            case PathKey: return answer(path_, length);
             case PitchTextKey: return answerCopy(key, pitchText(), length);
-            case DataKey::State:
-            case DataKey::AlternativeState:
-                chunk_ = {};
-                path_.copy(chunk_.path, sizeof chunk_.path - 1);
-                return answer(chunk_, length);
-            default: return noAnswer(length);
+            default: return label_.getData(key, length);
         }
     }
 
@@ -245,32 +224,11 @@ private:
                                                               : type.getValueText(getParameter(index));
     }
 
-    void setName(const std::string& name) {
-        name_ = name;
-        report(kxObserver::DataChanged, NameKey);
-    }
-
-    void setPath(const std::string& path) {
-        path_ = path;
-        const std::size_t slash = path.find_last_of("/\\");
-        setName(slash == path.npos || slash == 0 ? path : path.substr(slash + 1));
-        report(kxObserver::DataChanged, PathKey);
-    }
-
     const void* answerCopy(int key, const std::string& text, int& length) {  // with its zero, even when it is empty
         return answers_.copy(key, std::span(text.c_str(), text.size() + 1), length);
     }
 
     // Notes.
-
-    template <typename Fits>
-    DrumVoice* findVoice(Fits fits) {  // the newest
-        DrumVoice* found = nullptr;
-        forEachVoice([&](DrumVoice& voice) {
-            if (!found && fits(voice)) found = &voice;
-        });
-        return found;
-    }
 
     void strike(const MidiEvent& event) {
         const bool glides = switchedOn(MK9) && getParameter(GlideTime) >= 0.001f;
@@ -355,8 +313,8 @@ private:
     std::atomic<bool> soundChanged_{false}, pitchChanged_{false};
 
     // The interface thread's.
-    std::string root_, path_ = "Default", name_ = "Default";
-    StateChunk chunk_;
+    std::string root_;
+    SoundLabel label_{*this};  // category and model say what is loaded
     Answers answers_;
 
     // The audio thread's.

@@ -213,11 +213,10 @@ private:
     // The voices have a buffer of their own, or the parts before this one would tremble too.
     bool render(float* left, float* right, int frames) override {
         using namespace zovPlugin::ProcessFlags;
-        const bool sounds = newestVoice();
         float* const own[] = {own_[0].data(), own_[1].data()};
         for (float* channel : own) std::fill_n(channel, frames, 0.0f);
         float activity = 0;
-        renderVoices([&](ElectricPianoVoice& voice) {
+        const bool sounds = renderVoices([&](ElectricPianoVoice& voice) {
             const bool goesOn = voice.render(own[0], own[1], frames, settings_);
             activity = std::max(activity, voice.activity());
             return goesOn;

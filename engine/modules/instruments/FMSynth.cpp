@@ -88,9 +88,7 @@ public:
     void resetVoice(N4Voice* voice) override { static_cast<FMVoice*>(voice)->release(N4Voice::Stopped); }
 
     bool render(float* left, float* right, int frames) override {
-        const bool sounds = newestVoice();
-        renderVoices([&](FMVoice& voice) { return voice.render(left, right, frames); });
-        return sounds;
+        return renderVoices([&](FMVoice& voice) { return voice.render(left, right, frames); });
     }
 
 private:

@@ -25,8 +25,8 @@ const ParameterRecord parameters[] = {
 // clang-format on
 
 constexpr float longestPeriod = 0.05f;  // seconds
-constexpr float widestSwing =
-    16;  // a struck string stays below; a sample of the string's own pitch would grow for ever
+// A struck string stays below it; a sample of the string's own pitch would grow for ever.
+constexpr float widestSwing = 16;
 
 class StringVoice : public N4Voice {
 public:
@@ -131,13 +131,9 @@ public:
 
     bool render(float* left, float* right, int frames) override {
         file_.retireUnused([this](const N4ContentItem* map) {
-            bool used = false;
-            forEachVoice([&](StringVoice& voice) { used |= voice.map == map; });
-            return used;
+            return findVoice([map](StringVoice& voice) { return voice.map == map; });
         });
-        const bool sounds = newestVoice();
-        renderVoices([&](StringVoice& voice) { return voice.render(left, right, frames); });
-        return sounds;
+        return renderVoices([&](StringVoice& voice) { return voice.render(left, right, frames); });
     }
 
 private:

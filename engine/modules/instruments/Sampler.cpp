@@ -79,9 +79,7 @@ private:
 
     bool render(float* left, float* right, int frames) override {
         content_.retireUnused([this](const N4ContentItem* map) {
-            bool used = false;
-            forEachVoice<SamplerVoice>([&](const SamplerVoice& voice) { used |= voice.map() == map; });
-            return used;
+            return findVoice<SamplerVoice>([map](SamplerVoice& voice) { return voice.map() == map; });
         });
         return N4Synth::render(left, right, frames);
     }

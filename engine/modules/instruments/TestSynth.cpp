@@ -81,10 +81,8 @@ public:
     void resetVoice(N4Voice* voice) override { static_cast<ToneVoice*>(voice)->release(N4Voice::Stopped); }
 
     bool render(float* left, float* right, int frames) override {
-        const bool sounds = newestVoice();
-        renderVoices([&](ToneVoice& voice) { return voice.render(left, right, frames, level_); });
         renderCount_ = renderCount_ + 1;
-        return sounds;
+        return renderVoices([&](ToneVoice& voice) { return voice.render(left, right, frames, level_); });
     }
 
 private:

@@ -269,9 +269,7 @@ private:
     }
 
     bool render(float* left, float* right, int frames) override {
-        const bool sounds = newestVoice();
-        renderVoices([&](Singer& singer) { return singer.render(left, right, frames, settings_); });
-        return sounds;
+        return renderVoices([&](Singer& singer) { return singer.render(left, right, frames, settings_); });
     }
 
     Settings settings_{};

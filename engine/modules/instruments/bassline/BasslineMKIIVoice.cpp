@@ -1,17 +1,13 @@
 #include "engine/modules/instruments/bassline/BasslineMKIIVoice.h"
 
+#include "engine/dsp/SoftKneeClipper.h"
 #include "engine/dsp/sines.h"
 
 namespace Zov::N4::Bass {
 namespace {
 
-constexpr double quiet = 0.01, silent = 0.001;  // of envelope and target together
-
-// Clips at 1, bending over in a parabola from 1 - knee to 1 + knee.
-float softClip(float x, float knee) {
-    const float size = std::min(std::abs(x), 1 + knee), bent = std::max(size - (1 - knee), 0.0f);
-    return std::copysign(size - bent * bent * (0.25f / knee), x);
-}
+constexpr double quiet = 0.01, silent = 0.001;         // of envelope and target together
+constexpr SoftKneeClipper saturate(0.2f), clip(0.1f);  // before the filter; in the drive
 
 }  // namespace
 
@@ -121,8 +117,8 @@ inline float BasslineMKIIVoice::drive(float x, const MKIISettings& s) {
     inputGain_ += (s.inputGain - inputGain_) * smoothing_;
     makeUp_ += (s.makeUp - makeUp_) * smoothing_;
     driveGain_ += (s.driveGain - driveGain_) * s.controlStep;
-    const float clipped = softClip(inputGain_ * x, 0.1f);
-    if (s.clips) return 0.5f * (softClip(inputGain_ * between, 0.1f) + clipped) * makeUp_;
+    const float clipped = clip(inputGain_ * x);
+    if (s.clips) return 0.5f * (clip(inputGain_ * between) + clipped) * makeUp_;
     return 0.804f * (2 * std::clamp(driveGain_ * between, -s.clipLevel, s.clipLevel) + between) + 1.2f * clipped;
 }
 
@@ -144,7 +140,7 @@ int BasslineMKIIVoice::run(float* out, int frames, const MKIISettings& s) {
         boostGain_ += (boostVelocity_ * s.boostGain - boostGain_) * s.filterDecay;
         const float boosted =
             boost_.process(oscillate(increment, s), std::min(boostRatio_ * increment, highestCentre), boostGain_);
-        const float saturated = 0.5f * (softClip(0.5f * (boosted + lastBoosted_), 0.2f) + softClip(boosted, 0.2f));
+        const float saturated = 0.5f * (saturate(0.5f * (boosted + lastBoosted_)) + saturate(boosted));
         lastBoosted_ = boosted;
 
         filterEnvelope_ += (filterFloor_ - filterEnvelope_) * s.filterDecay;

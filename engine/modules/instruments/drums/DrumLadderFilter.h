@@ -5,7 +5,7 @@
 #include <array>
 #include <cmath>
 
-#include "engine/dsp/Lanes.h"
+#include "engine/dsp/LadderFilter.h"
 
 namespace Zov::N4 {
 
@@ -25,18 +25,17 @@ public:
         tune(cutoff);
     }
 
-    // The polynomials keep tuning and resonance even over the range.
     void tune(float cutoff) {
-        const float w = std::min(cutoff, 0.5f), away = (w - 0.366f) * (w - 0.366f);
-        gain_ = lanes((1 + 0.8f * (1 - w)) * w);
+        const LadderTuning tuning(std::min(cutoff, 0.5f));
+        gain_ = lanes(tuning.share);
         kept_ = 1 - 2 * gain_;
-        feedback_ = lanes(((20 * away + 7) * away + 2.5f) * (1 - w) * resonance_);
+        feedback_ = lanes(tuning.feedback * resonance_);
     }
 
     Lanes next(Lanes in) {
         Lanes driven = 0.3166368f * in;
-        if (resonance_ > 0)
-            driven -= feedback_ * states_[4];  // without it, a frame needn't wait for the last one's end
+        // Without feedback a frame needn't wait for the last one's end.
+        if (resonance_ > 0) driven -= feedback_ * states_[4];
         driven = limited(driven, 2);
         const Lanes shaped = driven - (driven * driven) * (driven * 0.083333f);
 

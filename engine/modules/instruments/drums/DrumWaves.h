@@ -49,8 +49,8 @@ public:
         const float first = wave.values[frame];
         return (first + (wave.values[next] - first) * fraction) / 32768;
     }
-    Lanes stereo(
-        const DrumWaves::Wave& wave) const {  // left and right in the first two lanes, and in the others swapped
+    // Left and right in the first two lanes, and in the others swapped.
+    Lanes stereo(const DrumWaves::Wave& wave) const {
         using Shorts = std::int16_t __attribute__((vector_size(16)));
         using Ints = std::int32_t __attribute__((vector_size(16)));
         const auto read = [&wave](int frame) {

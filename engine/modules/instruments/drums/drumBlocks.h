@@ -150,25 +150,6 @@ inline float fastPower(float base, float exponent) {
         0x1p23f * ((y + 121.274055f - 1.4901291f * fraction) + 27.728024f / (4.8425255f - fraction))));
 }
 
-// Straight up to 1 - knee, level at 1 from 1 + knee on, and a parabola between.
-class SoftKneeClipper {
-public:
-    SoftKneeClipper() = default;
-    SoftKneeClipper(float positiveDrive, float negativeDrive, float knee)
-        : positiveDrive_(positiveDrive),
-          negativeDrive_(negativeDrive),
-          knee_(knee),
-          bend_(0.25f / std::max(knee, 1e-6f)) {}
-    float operator()(float x) const {
-        const float size = std::min(std::abs(x) * (x >= 0 ? positiveDrive_ : negativeDrive_), 1 + knee_);
-        const float over = std::max(size - (1 - knee_), 0.0f);
-        return std::copysign(size - over * over * bend_, x);
-    }
-
-private:
-    float positiveDrive_ = 1, negativeDrive_ = 1, knee_ = 0, bend_ = 0;
-};
-
 // Pushes the peaks out and the middle in, until it turns over.
 inline Lanes driveShape(Lanes x, float amount) {
     const float k = 6.6667f * amount * amount;

@@ -109,11 +109,11 @@ void NineKick::start(const DrumValues& values, const DrumStart& start) {
     normaliser_ = isNine ? 1 : 1 / drumWave(phase_);
     isFirstSwing_ = !isNine;
     hasSettled_ = false;
-    const float sat = values[Sat],
-                drive = sat >= 0.5f ? 100 * (2 * sat - 1) * (2 * sat - 1) + 3.5f : 10 * sat * sat + 1;
-    saturation_ = SoftKneeClipper(drive, drive, values[SatShape]);
+    const float sat = values[Sat];
+    const float drive = sat >= 0.5f ? 100 * (2 * sat - 1) * (2 * sat - 1) + 3.5f : 10 * sat * sat + 1;
+    saturation_ = SoftKneeClipper(values[SatShape], drive, drive);
     const float postDrive = 100 * values.squared(PostSat);
-    postClipper_ = SoftKneeClipper(1 + postDrive, 1 + postDrive * (1 - values[PostSatUnbalanced]), values[PostSatSoft]);
+    postClipper_ = SoftKneeClipper(values[PostSatSoft], 1 + postDrive, 1 + postDrive * (1 - values[PostSatUnbalanced]));
     alpha_ = values[Alpha] > 0.5f ? 6 * (values[Alpha] - 0.5f) + 1 : 2 * values[Alpha];
     alphaDecay_ = values[AlphaDec] > 0.99f ? 1 : start.decaying(7 - 7 * values[AlphaDec]);
 

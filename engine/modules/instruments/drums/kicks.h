@@ -1,6 +1,7 @@
 // The two kick drums.
 #pragma once
 
+#include "engine/dsp/SoftKneeClipper.h"
 #include "engine/modules/instruments/drums/DrumLadderFilter.h"
 #include "engine/modules/instruments/drums/drumBlocks.h"
 #include "engine/modules/instruments/drums/drumParameters.h"

@@ -313,9 +313,7 @@ void N4Synth::setSostenuto(bool down) {
 bool N4Synth::render(float* left, float* right, int frames) {
     smooth(false);
     for (ModulatorParams& lfo : lfos_) lfo.advance(frames);
-    const bool sounds = newestVoice();
-    renderVoices<N4SynthVoice>([&](N4SynthVoice& voice) { return voice.renderVoice(left, right, frames); });
-    return sounds;
+    return renderVoices<N4SynthVoice>([&](N4SynthVoice& voice) { return voice.renderVoice(left, right, frames); });
 }
 
 }  // namespace Zov::N4
