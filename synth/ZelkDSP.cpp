@@ -18,41 +18,45 @@ bool within(int key, int first, int count) {
     return key >= first && key < first + count;
 }
 
+void set(const kxDSP::kxParameter* parameter, float value) {
+    if (parameter) parameter->node->setParameter(parameter->index, value);
+}
+
 // Parameters of the effects that follow one of the root's, some of them bent.
 struct EffectParameter {
     int parameter;
-    ZelkFXGroup::Child child;
-    int index;
+    const char *part, *key;
     float (*bend)(float) = nullptr;
 };
 constexpr EffectParameter effectParameters[] = {
-    {DistMode, ZelkFXGroup::Distortion, 0},
-    {DistDrive, ZelkFXGroup::Distortion, 2},
-    {DistHighCut, ZelkFXGroup::Distortion, 5},
-    {DistMix, ZelkFXGroup::Distortion, 8},
-    {ModRate, ZelkFXGroup::Chorus, 0},
-    {ModRate, ZelkFXGroup::Phaser, 0},
-    {ModMix, ZelkFXGroup::Chorus, 6},
-    {ModMix, ZelkFXGroup::Phaser, 6},
-    {ModDepth, ZelkFXGroup::Chorus, 1},
-    {ModDepth, ZelkFXGroup::Phaser, 1, [](float x) { return std::min(1.0f, 10 * x); }},
-    {ModDepth, ZelkFXGroup::Phaser, 2},  // feedback
-    {ModType, ZelkFXGroup::Phaser, 5, [](float x) { return x > 0.75f ? 1.0f : 0.34f; }},
-    {DelayStereo, ZelkFXGroup::Delay, 0},
-    {DelaySync, ZelkFXGroup::Delay, 1},
-    {DelayTime, ZelkFXGroup::Delay, 2},
-    {DelayFeedback, ZelkFXGroup::Delay, 3},
-    {DelayLowCut, ZelkFXGroup::Delay, 4},
-    {DelayHighCut, ZelkFXGroup::Delay, 5},
-    {DelayMix, ZelkFXGroup::Delay, 6, [](float x) { return x / 2; }},
-    {ReverbTime, ZelkFXGroup::Reverb, 3},
-    {ReverbHighCut, ZelkFXGroup::Reverb, 6},
-    {ReverbMix, ZelkFXGroup::Reverb, 7},
+    {DistMode, "distortion", "Mode"},
+    {DistDrive, "distortion", "Drive"},
+    {DistHighCut, "distortion", "HighCut"},
+    {DistMix, "distortion", "Mix"},
+    {ModRate, "chorus", "Rate"},
+    {ModRate, "phaser", "Rate"},
+    {ModMix, "chorus", "Mix"},
+    {ModMix, "phaser", "Mix"},
+    {ModDepth, "chorus", "Depth"},
+    {ModDepth, "phaser", "Depth", [](float x) { return std::min(1.0f, 10 * x); }},
+    {ModDepth, "phaser", "Feedback"},
+    {ModType, "phaser", "Model", [](float x) { return x > 0.75f ? 1.0f : 0.34f; }},
+    {DelayStereo, "delay", "Mode"},
+    {DelaySync, "delay", "Sync"},
+    {DelayTime, "delay", "Time"},
+    {DelayFeedback, "delay", "Feedback"},
+    {DelayLowCut, "delay", "LowCut"},
+    {DelayHighCut, "delay", "HighCut"},
+    {DelayMix, "delay", "Mix", [](float x) { return x / 2; }},
+    {ReverbTime, "reverb", "RTimeMain"},
+    {ReverbHighCut, "reverb", "HighCut"},
+    {ReverbMix, "reverb", "Mix"},
 };
-constexpr int distortionStereo = 7;  // off, it would sum both sides
 
-constexpr int reverbParameters[] = {0, 2, 9, 10, 8, 16, 11, 13, 12, 4, 5, 14, 15, 1};
-constexpr float reverbs[4][std::size(reverbParameters)] = {
+constexpr const char* reverbKeys[] = {"PreDelay",   "RoomSize",    "ERType",    "ERSpread", "InWidth",
+                                      "OutWidth",   "ReverbDelay", "Ambience",  "Density",  "RTimeHigh",
+                                      "RTFreqHigh", "RTimeLow",    "RTFreqLow", "ERGain"};
+constexpr float reverbs[4][std::size(reverbKeys)] = {
     {0.05f, 0.84f, 0.743f, 1, 0.5f, 0.5f, 0, 0.5f, 1, 0.4f, 0.6f, 0.6f, 0.3f, 0.85f},           // Hall
     {0.5f, 1, 0.677f, 1, 0.5f, 0.5f, 0.2f, 0.44f, 1, 0.2f, 0.7f, 0.8f, 0.2f, 0.4f},             // Stadium
     {0.1f, 0.42f, 0.543f, 0.79f, 0.5f, 0.5f, 0.25f, 0.87f, 0.9f, 0.5f, 0.75f, 0.5f, 0, 0.25f},  // Room
@@ -66,12 +70,13 @@ ZelkDSP::ZelkDSP(zov::Node* parent, zovPlugin::IDSPParentInterface* host, zovPlu
     const auto part = [this](const char* path) { return dynamic_cast<kxDSP*>(zov::findNode(this, path)); };
     synth_ = dynamic_cast<Zelk*>(part("patch/synth"));
     effects_ = dynamic_cast<ZelkFXGroup*>(part("patch/fxGroup"));
-    const char* const paths[] = {"patch/distortion", "patch/chorus", "patch/phaser", "patch/delay", "patch/reverb"};
-    std::transform(std::begin(paths), std::end(paths), children_, part);
     if (!synth_ || !effects_) throw std::runtime_error("the configuration lays out no instrument");
 
     setParameterTable(synth_->records().data(), ParameterCount, ParameterCount);
-    if (children_[ZelkFXGroup::Distortion]) children_[ZelkFXGroup::Distortion]->setParameter(distortionStereo, 1);
+    for (const EffectParameter& effect : effectParameters)
+        followers_.push_back(findEffectValue(effect.part, effect.key));
+    for (const char* key : reverbKeys) reverbValues_.push_back(findEffectValue("reverb", key));
+    set(findEffectValue("distortion", "Stereo"), 1);  // off, it would sum both sides
     for (int i = 0; i < ParameterCount; ++i) forward(i, getParameter(i));
     synth_->setUserTarget(-1);
     // A host counts a parameter's steps once, before the first poll. Those that can be continuous have to start so.
@@ -154,16 +159,21 @@ void ZelkDSP::forward(int index, float value) {
     if (index >= firstSynthParameter) return synth_->setParameter(index - firstSynthParameter, value);
     if (index == MasterTune) synth_->engine().setParameter(MasterTune, value);
     if (within(index, MasterVolume, ZelkFXGroup::ParameterCount)) effects_->setParameter(index - MasterVolume, value);
-    if (index == ReverbMode) setReverb(getParameterInfo(ReverbMode)->type->stepOf(value));
-    for (const EffectParameter& effect : effectParameters)
-        if (effect.parameter == index && children_[effect.child])
-            children_[effect.child]->setParameter(effect.index, effect.bend ? effect.bend(value) : value);
+    if (index == ReverbMode) {
+        const int preset = getParameterInfo(ReverbMode)->type->stepOf(value);
+        for (std::size_t i = 0; i < reverbValues_.size(); ++i) set(reverbValues_[i], reverbs[preset][i]);
+    }
+    for (std::size_t i = 0; i < followers_.size(); ++i)
+        if (const EffectParameter& effect = effectParameters[i]; effect.parameter == index)
+            set(followers_[i], effect.bend ? effect.bend(value) : value);
 }
 
-void ZelkDSP::setReverb(int preset) {
-    if (!children_[ZelkFXGroup::Reverb]) return;
-    for (std::size_t i = 0; i < std::size(reverbParameters); ++i)
-        children_[ZelkFXGroup::Reverb]->setParameter(reverbParameters[i], reverbs[preset][i]);
+const kxDSP::kxParameter* ZelkDSP::findEffectValue(const std::string& part, const char* key) {
+    zov::Node* effect = zov::findNode(this, "patch/" + part);
+    if (!effect) return nullptr;
+    const auto* found = dynamic_cast<kxParameter*>(effect->getAttribute(key));
+    if (!found) throw std::runtime_error("the " + part + " has no parameter " + key);
+    return found;
 }
 
 void ZelkDSP::reportChange(int index) {

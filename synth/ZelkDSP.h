@@ -39,8 +39,8 @@ private:
     using MorphBlock = Zov::Spectral::MorphBlock;
 
     bool onOwnThread() const { return std::this_thread::get_id() == thread_; }
-    void forward(int index, float value);  // to the part that it belongs to
-    void setReverb(int preset);
+    void forward(int index, float value);                                          // to the part that it belongs to
+    const kxParameter* findEffectValue(const std::string& part, const char* key);  // null in a patch without the part
     void reportChange(int index);  // by anything but its own control: tells editor and host
     void refreshTypes();
     void reportOffsets();  // a value's offset travels with the value: sends those again whose offset has changed
@@ -68,7 +68,7 @@ private:
     const std::thread::id thread_ = std::this_thread::get_id();
     Zelk* synth_ = nullptr;
     ZelkFXGroup* effects_ = nullptr;
-    kxDSP* children_[ZelkFXGroup::ChildCount] = {};
+    std::vector<const kxParameter*> followers_, reverbValues_;  // of the effects, in the order of their tables
 
     std::atomic<bool> loading_{false};  // a preset is on its way: nothing moves by itself
     std::array<float, Zov::Spectral::ParameterCount> shownOffsets_{};

@@ -72,6 +72,19 @@ TEST_F(Product, PlaysAtEveryRateAndInEveryBlock) {
         }
 }
 
+TEST_F(Product, EffectsWorkAtTheLowestRate) {
+    for (const double modulation : {0.0, 0.5, 1.0}) {  // chorus and both phasers
+        const auto instance = start("Zelk", 8000);
+        for (const char* id :
+             {"DistOn", "ModOn", "DelayOn", "ReverbOn", "DistHighCut", "DelayHighCut", "ReverbHighCut", "ModDepth"})
+            instance->parameters().GetParameter(id)->SetNormalizedValue(1);
+        instance->parameters().GetParameter("ModType")->SetNormalizedValue(modulation);
+        const Sound sound = render(*instance, chord, 2);
+        EXPECT_TRUE(std::all_of(sound.begin(), sound.end(), [](float x) { return std::isfinite(x); })) << modulation;
+        EXPECT_GT(levelDb(std::span(sound).last(4000)), -40) << modulation;
+    }
+}
+
 // Whatever the block, a note begins as long after its event as any other.
 TEST_F(Product, NotesStartOnTheirFrame) {
     std::vector<std::int64_t> delays;
