@@ -30,22 +30,15 @@ struct GoalTable {
 };
 const GoalTable goals;
 
-struct Distortion {
-    int type;
-    float depth, first;
-};
-
-// n is the harmonic, u its distance from the first one that moves, d the depth.
 template <typename Place>
-inline void place(Spectrum& s, const Distortion& distortion, Place placeOf) {
-    const float d = distortion.depth, first = distortion.first;
+void place(Spectrum& s, float d, float first) {
     for (int i = 0; i < s.count; ++i) {
         // The nearest harmonic, which for a second tone isn't its number: both tones are moved alike.
         const int nearest = std::clamp(static_cast<int>(s.ratio[i] + 0.5f), 1, PartialBank::harmonics);
         const float n = static_cast<float>(nearest), u = n - first;
         // The step from still to moving partials is one harmonic wide, so that the start can glide.
         const float share = clamp01(u + 1);
-        const float moved = placeOf(n, u < 0 ? 0.0f : u, d, nearest - 1);
+        const float moved = Place()(n, u < 0 ? 0.0f : u, d, nearest - 1);
         s.ratio[i] += share * (moved - n);
         s.ratio[i] = s.ratio[i] < 0.25f ? 0.25f : s.ratio[i];
     }
@@ -61,40 +54,38 @@ inline float isDivisible(float n, float by) {
     return remainder(n, by) < 0.5f ? 1.0f : 0.0f;
 }
 
-void distort(Spectrum& s, const Distortion& distortion) {
-    switch (distortion.type) {
-        case 0: return place(s, distortion, [](float n, float u, float d, int) { return n * (1 + d * u / 64); });
-        case 1: return place(s, distortion, [](float n, float u, float d, int) { return n / (1 + d * u / 64); });
-        case 2:
-            return place(s, distortion,
-                         [](float n, float u, float d, int) { return n * std::sqrt(1 + 0.01f * d * d * u * u); });
-        case 3: return place(s, distortion, [](float n, float u, float d, int) { return n + 0.35f * d * u; });
-        case 4: return place(s, distortion, [](float n, float, float d, int) { return n + d; });
-        case 5: return place(s, distortion, [](float n, float, float d, int) { return n - 0.9f * d; });
-        case 6:
-            return place(s, distortion, [](float n, float, float d, int) { return n + d * (1 - isDivisible(n, 2)); });
-        case 7: return place(s, distortion, [](float n, float, float d, int) { return n + d * isDivisible(n, 2); });
-        case 8: return place(s, distortion, [](float n, float, float d, int) { return n + d * isDivisible(n, 3); });
-        case 9:
-            return place(s, distortion,
-                         [](float n, float, float d, int) { return n + d * (0.5f - isDivisible(n, 2)); });
-        case 10: return place(s, distortion, [](float n, float u, float d, int) { return n + 2 * d * sineOf(u / 16); });
-        case 11: return place(s, distortion, [](float n, float u, float d, int) { return n + 4 * d * sawOf(u); });
-        case 12:
-            return place(s, distortion, [](float n, float u, float d, int) { return sawOf(u) < 0.5f ? n + d : n - d; });
-        case 13:
-            return place(s, distortion, [](float n, float, float d, int i) {
-                return n + 4 * d * (hash01(static_cast<std::uint32_t>(i)) - 0.5f);
-            });
-        case 14:
-            return place(s, distortion, [](float n, float, float d, int i) { return n + d * (goals.fours[i] - n); });
-        case 15:
-            return place(s, distortion, [](float n, float, float d, int i) { return n + d * (goals.octaves[i] - n); });
-        case 16:
-            return place(s, distortion, [](float n, float, float d, int i) { return n + d * (goals.fifths[i] - n); });
-        default: return place(s, distortion, [](float n, float u, float d, int) { return n - d * u; });
-    }
+struct Distortion {
+    const char* name;
+    void (*plain)(Spectrum&, float depth, float first), (*avx2)(Spectrum&, float depth, float first);
+};
+template <typename Place>
+constexpr Distortion distortion(const char* name, Place) {
+    return {name, place<Place>, Avx2<place<Place>>::call};
 }
+
+// Each tells a harmonic's new place: n is the harmonic, u its distance from the first one that moves, d the depth, i is
+// n - 1. Presets store a share of this list's length.
+constexpr Distortion distortions[] = {
+    distortion("Stretch", [](float n, float u, float d, int) { return n * (1 + d * u / 64); }),
+    distortion("Compress", [](float n, float u, float d, int) { return n / (1 + d * u / 64); }),
+    distortion("String", [](float n, float u, float d, int) { return n * std::sqrt(1 + 0.01f * d * d * u * u); }),
+    distortion("Bell", [](float n, float u, float d, int) { return n + 0.35f * d * u; }),
+    distortion("Shift Up", [](float n, float, float d, int) { return n + d; }),
+    distortion("Shift Down", [](float n, float, float d, int) { return n - 0.9f * d; }),
+    distortion("Odd Up", [](float n, float, float d, int) { return n + d * (1 - isDivisible(n, 2)); }),
+    distortion("Even Up", [](float n, float, float d, int) { return n + d * isDivisible(n, 2); }),
+    distortion("Third Up", [](float n, float, float d, int) { return n + d * isDivisible(n, 3); }),
+    distortion("Alternate", [](float n, float, float d, int) { return n + d * (0.5f - isDivisible(n, 2)); }),
+    distortion("Sine", [](float n, float u, float d, int) { return n + 2 * d * sineOf(u / 16); }),
+    distortion("Saw", [](float n, float u, float d, int) { return n + 4 * d * sawOf(u); }),
+    distortion("Square", [](float n, float u, float d, int) { return sawOf(u) < 0.5f ? n + d : n - d; }),
+    distortion("Random", [](float n, float, float d,
+                            int i) { return n + 4 * d * (hash01(static_cast<std::uint32_t>(i)) - 0.5f); }),
+    distortion("Cluster", [](float n, float, float d, int i) { return n + d * (goals.fours[i] - n); }),
+    distortion("Octaves", [](float n, float, float d, int i) { return n + d * (goals.octaves[i] - n); }),
+    distortion("Fifths", [](float n, float, float d, int i) { return n + d * (goals.fifths[i] - n); }),
+    distortion("Collapse", [](float n, float u, float d, int) { return n - d * u; }),
+};
 
 void detune(Spectrum& s) {
     for (int i = 0; i < s.count; ++i)
@@ -114,14 +105,19 @@ void drift(Spectrum& s, const Drift& drift) {
     }
 }
 
-const auto distortWork = hasAvx2() ? Avx2<distort>::call : distort;
 const auto detuneWork = hasAvx2() ? Avx2<detune>::call : detune;
 const auto driftWork = hasAvx2() ? Avx2<drift>::call : drift;
 
 }  // namespace
 
+std::string distortionNames() {
+    std::string names;
+    for (const Distortion& kind : distortions) names.append(names.empty() ? "" : "|").append(kind.name);
+    return names;
+}
+
 void distortFrequencies(Spectrum& spectrum, int type, float depth, float first) {
-    distortWork(spectrum, {type, depth, first});
+    (hasAvx2() ? distortions[type].avx2 : distortions[type].plain)(spectrum, depth, first);
     spectrum.retuned = true;
 }
 

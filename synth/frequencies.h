@@ -1,11 +1,15 @@
 // Where the partials stand: frequency distortion and the slow drift of each one.
 #pragma once
 
+#include <string>
+
 #include "synth/Spectrum.h"
 
 namespace Zov::Spectral {
 
-// Moves the partials from `first` on away from their harmonic places; type is a position in the list of distortions.
+std::string distortionNames();  // "Stretch|Compress|..."
+
+// Moves the partials from `first` on away from their harmonic places; type is a position in that list.
 void distortFrequencies(Spectrum& spectrum, int type, float depth, float first);
 
 // A fixed detuning of up to 3 cents.

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "framework/moduleParameterTypes.h"
+#include "synth/frequencies.h"
 
 namespace Zov::Spectral {
 namespace {
@@ -35,9 +36,7 @@ const kxParameterTypeString modKinds{"Chorus|Phaser 1|Phaser 2"};
 const kxParameterTypeString distModes{"Hard|Soft|Wrap"};
 const kxParameterTypeString reverbs{"Hall|Stadium|Room|Abstract"};
 const kxParameterTypeString partialCounts{"16|32|64|128|256|512"};
-const kxParameterTypeString distortions{
-    "Stretch|Compress|String|Bell|Shift Up|Shift Down|Odd Up|Even Up|Third Up|Alternate|Sine|Saw|Square|Random|"
-    "Cluster|Octaves|Fifths|Collapse"};
+const kxParameterTypeString distortions{distortionNames().c_str()};
 const kxParameterTypeString envelopes{"Off|Env 1|Env 2|Env 3|Env 4"};
 const kxParameterTypeString lfos{"Off|LFO 1|LFO 2|LFO 3|LFO 1+|LFO 2+|LFO 3+"};  // + swings from 0 to 1
 const kxParameterTypeString controllers{"Off|Velocity|Wheel|Touch|Key|Expr."};
