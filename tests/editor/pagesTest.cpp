@@ -152,7 +152,6 @@ TEST_F(PageTest, ControllersMayMoveTheMorphPosition) {
     EXPECT_EQ(root->getParameter(ModWheelToMorph), 1);
     QStringList titles{entries()[0]->text()};
     for (const QAction* entry : entries().mid(1)) titles += entry->text() + ": " + entry->menu()->actions()[0]->text();
-    EXPECT_EQ(
-        titles.join(", ").toStdString(),
-        "Unassign Path to Mod-Wheel, Morph X: Morph State X, Morph Y: Morph State Y, Morph Path: Morph State Path");
+    EXPECT_EQ(titles.join(", ").toStdString(),
+              "Unassign Path to Mod-Wheel, Morph X: Morph X, Morph Y: Morph Y, Morph Path: Morph Path");
 }

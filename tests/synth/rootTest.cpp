@@ -410,7 +410,7 @@ TEST_F(Root, UserMacroTakesOnlyWhatItCanMove) {
     for (const int parameter : {EasySpectralStyle + 2, MorphStateX + 0, Polyphony + 0, FreqDistDepth + 0})
         root->setParameter(parameter, 0.3f);
     EXPECT_EQ(root->synth().engine().userTarget(), FreqDistDepth);
-    EXPECT_EQ(text(1057, &root->synth()), "Freq Dist Depth");
+    EXPECT_EQ(text(1057, &root->synth()), "Spectral Dist Depth");
 }
 
 TEST_F(Root, MacrosAppliedForGoodLeaveTheSound) {
