@@ -187,7 +187,9 @@ class ModuleTypeNotification final : public WidgetNotification<ModuleUI> {
         auto* synth = dynamic_cast<Zelk*>(source_);
         if (!synth) return;
         const int slot = panel.slot();
-        const auto record = [&](int offset) { return synth->records()[slotParameter(slot, offset)]; };
+        const auto record = [&](int offset) {
+            return *synth->getParameterInfo(slotParameter(slot, offset) - firstSynthParameter);
+        };
 
         std::array<QString, 5> names;
         for (int i = 0; synth->shaper(slot) && i < 5; ++i) names[i] = QString::fromUtf8(record(Main + i).label);

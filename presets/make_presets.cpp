@@ -82,8 +82,20 @@ private:
         throw std::runtime_error("there is no parameter \"" + name + "\"");
     }
 
+    // A shaper's knobs and faders are written in percent of their way, whatever unit they show.
+    const kxParameterType& typeOf(int parameter) {
+        const kxParameterType& shown = *root().getParameterInfo(parameter)->type;
+        const int inSlots = parameter - Shaper1Main;
+        if (inSlots < 0 || parameter >= Shaper1On || inSlots % slotStride >= ModSrc1) return shown;
+        const Shaper* shaper = static_cast<ZelkDSP&>(root()).synth().shaper(inSlots / slotStride);
+        const kxParameterType* own = shaper ? shaper->controls[inSlots % slotStride].type : nullptr;
+        if (!own || own->getStepCount() > 0) return shown;
+        if (dynamic_cast<const kxParameterTypeBiPercent*>(own)) return bipolarControl;
+        return percentControl;
+    }
+
     void set(int parameter, const std::string& text) {
-        const kxParameterType& type = *root().getParameterInfo(parameter)->type;
+        const kxParameterType& type = typeOf(parameter);
         const float value = type.valueFromText(text, 0);
         if (value != type.valueFromText(text, 1)) throw std::runtime_error("can't read the value \"" + text + "\"");
         root().setParameter(parameter, value);

@@ -20,8 +20,9 @@ bool within(int key, int first, int count) {
 
 }  // namespace
 
-Zelk::Zelk(kxDSP* owner, kxStreamInfo* stream) : kxDSP(owner, stream), records_(parameterRecords()) {
-    setParameterTable(&records_[firstSynthParameter], synthParameterCount, synthParameterCount);
+Zelk::Zelk(kxDSP* owner, kxStreamInfo* stream)
+    : kxDSP(owner, stream), records_(parameterRecords().begin() + firstSynthParameter, parameterRecords().end()) {
+    setParameterTable(records_.data(), synthParameterCount, synthParameterCount);
 }
 
 // Shapers.
@@ -40,7 +41,7 @@ bool Zelk::setShaper(int slot, std::string_view name) {
 
     const int first = slotParameter(slot, Main);
     for (int i = 0; i < 5; ++i) {
-        ParameterRecord& record = records_[first + i];
+        ParameterRecord& record = recordOf(first + i);
         record = parameterRecords()[first + i];
         if (!kind) continue;
         const ShaperControl& control = kind->controls[i];
@@ -50,7 +51,7 @@ bool Zelk::setShaper(int slot, std::string_view name) {
         record.defaultValue = control.initial;
     }
     // The shaper comes last: it must never run with values that were meant for the old one.
-    for (int i = 0; i < 5; ++i) setParameter(first + i - firstSynthParameter, records_[first + i].defaultValue);
+    for (int i = 0; i < 5; ++i) setParameter(first + i - firstSynthParameter, recordOf(first + i).defaultValue);
     shapers_[slot] = kind;
     engine_.setShaper(slot, kind);
     displays_.drawSlotWave(slot, kind && kind->name == std::string_view("Wave") ? wave(0) : nullptr);
@@ -112,7 +113,7 @@ void Zelk::setAssigning(bool on) {
 
 void Zelk::setUserTarget(int parameter) {
     engine_.setUserTarget(isBlended(parameter) ? parameter : -1);
-    userTargetName_ = isBlended(parameter) ? records_[parameter].label : "Click To Assign...";
+    userTargetName_ = isBlended(parameter) ? recordOf(parameter).label : "Click To Assign...";
     assigning_ = false;
     reportData(UserAssignName);
 }
@@ -209,6 +210,24 @@ void Zelk::setParameter(int index, float value) {
     const int inSlots = parameter - Shaper1Main;
     if (within(inSlots, 0, slotCount * slotStride) && within(inSlots % slotStride, ModSrc1, 3))
         sourceChanged_[inSlots / slotStride] = true;
+}
+
+std::vector<int> Zelk::refreshTypes() {
+    std::vector<int> changed;
+    const auto choose = [&](int parameter, const kxParameterType* type) {
+        if (std::exchange(recordOf(parameter).type, type) != type) changed.push_back(parameter);
+    };
+    const auto value = [this](int parameter) { return getParameter(parameter - firstSynthParameter); };
+    for (int i = 0; i < 3; ++i)
+        choose(ModLfoRate + 4 * i, value(ModLfoSync + 4 * i) > 0.75f ? &lfoRateSynced : &lfoRateFree);
+    choose(AutoMorphSpeed, value(AutoMorphSync) >= 0.5f ? &morphSpeedSynced : &morphSpeedFree);
+    for (int slot = 0; slot < slotCount; ++slot) {
+        const Shaper* shaper = shapers_[slot];
+        if (!shaper || !shaper->synced.type) continue;
+        const bool isSynced = value(slotParameter(slot, shaper->synced.control)) >= 0.5f;
+        choose(slotParameter(slot, Main), isSynced ? shaper->synced.type : shaper->controls[Main].type);
+    }
+    return changed;
 }
 
 float Zelk::valueOffset(int index, bool& valid) {

@@ -75,9 +75,8 @@ public:
     void clearDisplays();
 
     Zov::Spectral::Engine& engine() { return engine_; }
-    // All records of the instrument, the root's too. They stay where they are; shapers and switches change labels and
-    // types in place.
-    std::vector<ParameterRecord>& records() { return records_; }
+    // Gives the rates and times that a switch ties to the song the types that fit; answers those that changed.
+    std::vector<int> refreshTypes();
     void reportAll();  // everything may have changed
 
     bool setData(int key, const void* bytes, int length) override;
@@ -90,12 +89,13 @@ public:
     void pollObserver() override;
 
 private:
+    ParameterRecord& recordOf(int parameter) { return records_[parameter - Zov::Spectral::firstSynthParameter]; }
     void reportData(int key) { report(kxObserver::DataChanged, key); }
     void reportWaves();  // names and paths
 
     Zov::Spectral::Engine engine_;
-    std::vector<ParameterRecord> records_;
-    double beat_ = 0;  // runs on while the song stands still
+    std::vector<ParameterRecord> records_;  // they stay where they are: shapers and switches change them in place
+    double beat_ = 0;                       // runs on while the song stands still
 
     std::array<const Zov::Spectral::Shaper*, Zov::Spectral::slotCount> shapers_{};
     std::array<std::string, waveSlots> wavePaths_, waveNames_;

@@ -72,15 +72,13 @@ ZelkDSP::ZelkDSP(zov::Node* parent, zovPlugin::IDSPParentInterface* host, zovPlu
     effects_ = dynamic_cast<ZelkFXGroup*>(part("patch/fxGroup"));
     if (!synth_ || !effects_) throw std::runtime_error("the configuration lays out no instrument");
 
-    setParameterTable(synth_->records().data(), ParameterCount, ParameterCount);
+    setParameterTable(parameterRecords().data(), ParameterCount, ParameterCount);
     for (const EffectParameter& effect : effectParameters)
         followers_.push_back(findEffectValue(effect.part, effect.key));
     for (const char* key : reverbKeys) reverbValues_.push_back(findEffectValue("reverb", key));
     set(findEffectValue("distortion", "Stereo"), 1);  // off, it would sum both sides
     for (int i = 0; i < ParameterCount; ++i) forward(i, getParameter(i));
     synth_->setUserTarget(-1);
-    // A host counts a parameter's steps once, before the first poll. Those that can be continuous have to start so.
-    typesOutdated_ = true;
 }
 
 void ZelkDSP::setAssignmentTable(zovPlugin::IAssignmentTable& table) {
@@ -94,6 +92,11 @@ void ZelkDSP::setAssignmentTable(zovPlugin::IAssignmentTable& table) {
 float ZelkDSP::getParameter(int index) {
     return index >= firstSynthParameter ? synth_->getParameter(index - firstSynthParameter)
                                         : kxDSP::getParameter(index);
+}
+
+const ParameterRecord* ZelkDSP::getParameterInfo(int index) {
+    if (index >= firstSynthParameter) return synth_->getParameterInfo(index - firstSynthParameter);
+    return index == DelayTime ? &delayTime_ : kxDSP::getParameterInfo(index);
 }
 
 float ZelkDSP::valueOffset(int index, bool& valid) {
@@ -135,7 +138,6 @@ void ZelkDSP::setParameter(int index, float value) {
         case ModLfo3Sync:
         case AutoMorphSync:
         case DelaySync:
-            typesOutdated_ = true;
             if (onOwnThread()) refreshTypes();
             break;
         case MorphStatePath:
@@ -182,20 +184,13 @@ void ZelkDSP::reportChange(int index) {
     report(kxObserver::ParameterChanged, index, value);
 }
 
+// Not before the first poll or switch: a host counts a parameter's steps once, and those that can be continuous have to
+// start so.
 void ZelkDSP::refreshTypes() {
-    typesOutdated_ = false;
-    const auto choose = [this](int parameter, bool synced, const kxParameterType& whenSynced,
-                               const kxParameterType& whenFree) {
-        ParameterRecord& record = synth_->records()[parameter];
-        const kxParameterType* type = synced ? &whenSynced : &whenFree;
-        if (record.type == type) return;
-        record.type = type;
-        reportChange(parameter);
-    };
-    for (int i = 0; i < 3; ++i)
-        choose(ModLfoRate + 4 * i, getParameter(ModLfoSync + 4 * i) > 0.75f, lfoRateSynced, lfoRateFree);
-    choose(AutoMorphSpeed, isOn(getParameter(AutoMorphSync)), morphSpeedSynced, morphSpeedFree);
-    choose(DelayTime, isOn(getParameter(DelaySync)), delayNoteValues.type, *parameterRecords()[DelayTime].type);
+    for (const int parameter : synth_->refreshTypes()) reportChange(parameter);
+    const kxParameterType* type =
+        isOn(getParameter(DelaySync)) ? &delayNoteValues.type : parameterRecords()[DelayTime].type;
+    if (std::exchange(delayTime_.type, type) != type) reportChange(DelayTime);
 }
 
 void ZelkDSP::reportOffsets() {
@@ -268,7 +263,7 @@ void ZelkDSP::process(float* const* in, float* const* out, int frames, int& flag
 }
 
 void ZelkDSP::pollObserver() {
-    if (typesOutdated_) refreshTypes();
+    refreshTypes();
     if (morphMoved_.exchange(false)) report(kxObserver::DataChanged, ZelkRootData::MorphChanged);
     published_.reclaim();
     reportOffsets();

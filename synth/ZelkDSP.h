@@ -31,6 +31,7 @@ public:
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void setParameter(int index, float value) override;
     float getParameter(int index) override;
+    const ParameterRecord* getParameterInfo(int index) override;
     float valueOffset(int index, bool& valid) override;
     bool midiIn(MidiEvent& event) override;
     void pollObserver() override;
@@ -69,6 +70,7 @@ private:
     Zelk* synth_ = nullptr;
     ZelkFXGroup* effects_ = nullptr;
     std::vector<const kxParameter*> followers_, reverbValues_;  // of the effects, in the order of their tables
+    ParameterRecord delayTime_ = Zov::Spectral::parameterRecords()[Zov::Spectral::DelayTime];  // its type changes
 
     std::atomic<bool> loading_{false};  // a preset is on its way: nothing moves by itself
     std::array<float, Zov::Spectral::ParameterCount> shownOffsets_{};
@@ -77,7 +79,7 @@ private:
     Zov::Spectral::MorphSegments segments_{morph_};
     RtPublished<const MorphBlock> published_{std::make_unique<const MorphBlock>()};
     Zov::Spectral::MorphTravel travel_;
-    std::atomic<bool> morphMoved_{false}, typesOutdated_{false};
+    std::atomic<bool> morphMoved_{false};
     Relaxed<float> wheel_ = 0.5f;
 
     std::vector<char> state_;  // as last answered

@@ -207,8 +207,8 @@ constexpr bool drivesMorph(int parameter) {
     return parameter >= MorphStatePath && parameter <= AutoMorphSync;
 }
 
-// The records in order, as a new instance starts with them. Every instance keeps a copy of its own, because a shaper
-// brings its own labels and types.
+// The records in order, as a new instance starts with them. Whoever changes a label or a type does so in a copy of its
+// own.
 const std::vector<ParameterRecord>& parameterRecords();
 
 // Value lists that the engine reads by position.

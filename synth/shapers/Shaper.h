@@ -17,8 +17,8 @@ struct WaveReader;
 
 // The first control is the shaper's main one, which envelopes, LFOs and controllers move.
 struct ShaperControl {
-    const char* label = "";  // at most 9 letters; none hides the control
-    const kxParameterType* type = nullptr;
+    const char* label = "";                 // at most 9 letters; none hides the control
+    const kxParameterType* type = nullptr;  // only shows the value: the function gets 0..1 and has to bend it alike
     float initial = 0;
     const char* info = "";  // what it does to the sound; the help texts are written from it
 };
@@ -55,6 +55,10 @@ struct Shaper {
     ShaperControl controls[5];
     Shape shape;
     int memory = 0;  // floats
+    struct {
+        int control;  // a switch
+        const kxParameterType* type;
+    } synced{};  // what the main control shows while it follows the song
 };
 
 constexpr int shaperMemory = 4608;  // floats; the most that a shaper may ask for

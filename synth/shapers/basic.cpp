@@ -60,6 +60,8 @@ void sync(const ShaperMoment& t, Spectrum& s) {
     }
 }
 
+constexpr float softestTone = 0.0316f;  // -30 dB
+
 // The second tone takes the oscillators that the first leaves free, and a quarter of the bank at least. Where it starts
 // is settled with the note, so that a bend doesn't move it.
 void secondTone(const ShaperMoment& t, Spectrum& s) {
@@ -75,7 +77,7 @@ void secondTone(const ShaperMoment& t, Spectrum& s) {
     }
     const float fine = 2 * t.adjust[0] - 1;
     const float interval = std::round(24 * t.adjust[1]) - 12 + 0.5f * fine * std::abs(fine);
-    const float ratio = exp2Of(interval / 12), level = 0.0316f + 0.9684f * t.main;  // from -30 dB
+    const float ratio = exp2Of(interval / 12), level = softestTone + (1 - softestTone) * t.main;
     for (int i = 0; i < room; ++i) {
         s.level[first + i] = s.level[i] * level;
         s.left[first + i] = s.left[i];
@@ -160,11 +162,27 @@ void fiveSines(const ShaperMoment& t, Spectrum& s) {
     for (int i = 32; i < s.count; ++i) s.level[i] = 0;
 }
 
+// A straight line from -30 dB to full level, and silence at its very start.
+class ToneLevelType final : public kxParameterTypedB {
+public:
+    ToneLevelType() : kxParameterTypedB(-30.1f, 0) {}
+
+private:
+    double curve(double x) const override {
+        return x > 0 ? 20 * std::log10(softestTone + (1 - softestTone) * x) : -200;
+    }
+    double inverse(double real) const override {
+        return std::clamp((std::pow(10, real / 20) - softestTone) / (1 - softestTone), 0.0, 1.0);
+    }
+};
+
+const kxParameterTypedB gainType{-100, 12.04f, "%+.1f"};
+const ToneLevelType toneLevel;
+
 const Shaper kinds[] = {
     {"Gain",
      Shaper::Basic,
-     {{"Gain", &percentControl, 0.5f,
-       "Volume of everything that arrives; the middle changes nothing, full is 12 dB more"},
+     {{"Gain", &gainType, 0.5f, "Volume of everything that arrives; the middle changes nothing, full is 12 dB more"},
       {"Velocity", &bipolarControl, 0.5f, "Left: soft notes as loud as hard ones. Right: softer still"}},
      shape<gain>},
     {"Odd/Even",
@@ -180,7 +198,7 @@ const Shaper kinds[] = {
      floatsOf<SyncWeights>},
     {"Second Tone",
      Shaper::Basic,
-     {{"Level", &percentControl, 0.62f, "Volume of a second tone, from -30 dB"},
+     {{"Level", &toneLevel, 0.62f, "Volume of a second tone, from -30 dB"},
       {"Detune", &bipolarControl, 0.68f, "Tunes it up to a quarter tone down or up"},
       {"Interval", &semitones, 0.5f, "Its distance in semitones"}},
      shape<secondTone>,

@@ -113,10 +113,13 @@ void blur(const ShaperMoment& t, Spectrum& s) {
     s.ringing |= largestLevel(s) > 1e-4f;
 }
 
+const kxParameterTypeSquared detune{0, 50, "%.1f", "cents"}, blurTime{0, 2, "%.2f", "s"};
+const kxParameterTypeExp swingRate{0.1f, 50, nullptr, "Hz"};
+
 const Shaper kinds[] = {
     {"Detuned",
      Shaper::Effect,
-     {{"Detune", &percentControl, 0.4f, "Adds a second set of partials up to 50 cents away"},
+     {{"Detune", &detune, 0.4f, "Adds a second set of partials up to 50 cents away"},
       {"Mix", &percentControl, 0.8f, "Volume of the second set"},
       {"Stereo", &percentControl, 0.6f, "Lets left and right beat apart"}},
      shape<detuned>,
@@ -124,7 +127,7 @@ const Shaper kinds[] = {
     {"Modulator",
      Shaper::Effect,
      {{"Depth", &percentControl, 0.7f, "How deep the volume of the partials swings"},
-      {"Rate", &percentControl, 0.6f, "Speed, from 0.1 to 50 Hz"},
+      {"Rate", &swingRate, 0.6f, "Speed, from 0.1 to 50 Hz"},
       {"Shape", &waves, 0, "Form of the swing"},
       {"Spread", &percentControl, 0.3f, "Lets it run through the spectrum like a wave"}},
      shape<modulator>,
@@ -150,7 +153,7 @@ const Shaper kinds[] = {
     {"Blur",
      Shaper::Effect,
      {{"Blur", &percentControl, 0.4f, "Levels out neighbouring partials"},
-      {"Time", &percentControl, 0.2f, "Levels out changes in time, up to 2 s"}},
+      {"Time", &blurTime, 0.2f, "Levels out changes in time, up to 2 s"}},
      shape<blur>,
      Spectrum::size},
 };

@@ -139,6 +139,24 @@ void brenn(const ShaperMoment& t, Spectrum& s) {
     }
 }
 
+// Of this base, since that gets the fader with a middle.
+struct BandGainType final : kxParameterTypeBiPercent {
+    BandGainType() {
+        min_ = -24;
+        max_ = 24;
+        format_ = "%+.1f";
+        unit_ = "dB";
+    }
+};
+
+const BandGainType bandGain;
+// Frequencies are those at middle C: key tracking moves them.
+const kxParameterTypeExp cutoff{20, 20000, nullptr, "Hz"};
+const kxParameterTypeExp toothSpacing{20, 10000, nullptr, "Hz"};
+const kxParameterTypeExp bandCentre{60, 20000, nullptr, "Hz"};
+const kxParameterTypeExp flicker{0.1f, 19.4f, nullptr, "Hz"};
+const kxParameterTypeExp decayTime{0.05f, 20, nullptr, "s"};
+
 constexpr ShaperControl resoControl = {"Reso", &percentControl, 0.2f, "Emphasis around the cutoff"};
 constexpr ShaperControl slopeControl = {"Slope", &slopes, 1.0f / 3, "Steepness in dB an octave"};
 constexpr ShaperControl keytrackControl = {"Keytrk", &percentControl, 0.5f, "How far it follows the keyboard"};
@@ -146,28 +164,28 @@ constexpr ShaperControl keytrackControl = {"Keytrk", &percentControl, 0.5f, "How
 const Shaper kinds[] = {
     {"Lowpass Filter",
      Shaper::Filtering,
-     {{"Cutoff", &percentControl, 0.6f, "Takes what lies above, from 20 Hz to 20 kHz"},
+     {{"Cutoff", &cutoff, 0.6f, "Takes what lies above, from 20 Hz to 20 kHz"},
       resoControl,
       slopeControl,
       keytrackControl},
      shape<cut<Pass::Low>>},
     {"Highpass Filter",
      Shaper::Filtering,
-     {{"Cutoff", &percentControl, 0.36f, "Takes what lies below, from 20 Hz to 20 kHz"},
+     {{"Cutoff", &cutoff, 0.36f, "Takes what lies below, from 20 Hz to 20 kHz"},
       resoControl,
       slopeControl,
       keytrackControl},
      shape<cut<Pass::High>>},
     {"Bandpass Filter",
      Shaper::Filtering,
-     {{"Center", &percentControl, 0.55f, "The frequency that passes, from 20 Hz to 20 kHz"},
+     {{"Center", &cutoff, 0.55f, "The frequency that passes, from 20 Hz to 20 kHz"},
       {"Reso", &percentControl, 0.1f, "Narrows the band"},
       slopeControl,
       keytrackControl},
      shape<bandpass>},
     {"Comb Filter",
      Shaper::Filtering,
-     {{"Spacing", &percentControl, 0.6f, "Distance of the teeth, from 20 Hz to 10 kHz"},
+     {{"Spacing", &toothSpacing, 0.6f, "Distance of the teeth, from 20 Hz to 10 kHz"},
       {"Depth", &percentControl, 0.65f, "How deep the gaps between them are"},
       {"Sharp", &percentControl, 0.2f, "Narrows the teeth"},
       {"Keytrk", &percentControl, 1, "How far it follows the keyboard"}},
@@ -175,15 +193,15 @@ const Shaper kinds[] = {
      floatsOf<KeptFactors>},
     {"Band EQ",
      Shaper::Filtering,
-     {{"Freq", &percentControl, 0.6f, "Centre of the band, from 60 Hz to 20 kHz"},
-      {"Gain", &bipolarControl, 0.67f, "Raises or lowers it by up to 24 dB"},
+     {{"Freq", &bandCentre, 0.6f, "Centre of the band, from 60 Hz to 20 kHz"},
+      {"Gain", &bandGain, 0.67f, "Raises or lowers it by up to 24 dB"},
       {"Width", &percentControl, 0.3f, "Width of the band, from one partial to three octaves"},
       {"Keytrk", &percentControl, 0, "How far it follows the keyboard"}},
      shape<bandEQ>,
      floatsOf<KeptFactors>},
     {"Decay",
      Shaper::Filtering,
-     {{"Time", &percentControl, 0.4f, "How fast the partials die away, from 50 ms to 20 s"},
+     {{"Time", &decayTime, 0.4f, "How fast the partials die away, from 50 ms to 20 s"},
       {"Damping", &bipolarControl, 0.8f, "Right: high partials die first. Left: low ones"},
       {"Floor", &percentControl, 0, "What remains in the end"}},
      shape<decay>},
@@ -204,7 +222,7 @@ const Shaper kinds[] = {
      Shaper::Filtering,
      {{"Heat", &percentControl, 0.35f, "Height of the flames: partials that flare up by chance"},
       {"Peaks", &percentControl, 0.4f, "How many burn at a time"},
-      {"Speed", &percentControl, 0.4f, "How fast they flicker"},
+      {"Speed", &flicker, 0.4f, "How fast they flicker"},
       {"Seed", &seeds, 0, "Another fire"}},
      shape<brenn>,
      1},

@@ -70,6 +70,8 @@ void randomDrops(const ShaperMoment& t, Spectrum& s) {
     }
 }
 
+const kxParameterTypeExp dropDecay{0.02f, 2, nullptr, "s"};
+
 const Shaper kinds[] = {
     {"Phrase",
      Shaper::Rhythmical,
@@ -82,7 +84,7 @@ const Shaper kinds[] = {
     {"Random Drops",
      Shaper::Rhythmical,
      {{"Density", &percentControl, 0.6f, "How many partials are struck at each step"},
-      {"Decay", &percentControl, 0.65f, "How long they ring, from 20 ms to 2 s"},
+      {"Decay", &dropDecay, 0.65f, "How long they ring, from 20 ms to 2 s"},
       {"Speed", &speeds, 0.6f, "Length of a step"},
       {"Mix", &percentControl, 0.85f, "From the steady sound to the drops alone"}},
      shape<randomDrops>,

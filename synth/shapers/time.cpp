@@ -88,22 +88,28 @@ void repeater(const ShaperMoment& t, Spectrum& s) {
     s.ringing |= e.quietMoments < Echo::moments + 1;
 }
 
+const kxParameterTypeExp tailLength{0.15f, 20, nullptr, "s"};
+const kxParameterTypeExp echoTime{0.02f, 2, nullptr, "s"};
+const kxParameterTypeString echoLengths{
+    "1/32|1/16T|1/32D|1/16|1/8T|1/16D|1/8|1/4T|1/8D|1/4|1/2T|1/4D|2/4|5/8|3/4|7/8|4/4|5/4|6/4|8/4"};
+
 const Shaper kinds[] = {
     {"Tail",
      Shaper::Time,
-     {{"Length", &percentControl, 0.5f, "How long each partial rings on, from 150 ms to 20 s"},
+     {{"Length", &tailLength, 0.5f, "How long each partial rings on, from 150 ms to 20 s"},
       {"Level", &percentControl, 0.7f, "Volume of what rings on"},
       {"Damping", &percentControl, 0.4f, "Lets high partials die sooner"}},
      shape<tail>,
      floatsOf<Tail>},
     {"Repeater",
      Shaper::Time,
-     {{"Time", &percentControl, 0.6f, "Time between the echoes of the spectrum, from 20 ms to 2 s"},
+     {{"Time", &echoTime, 0.6f, "Time between the echoes of the spectrum, from 20 ms to 2 s"},
       {"Feedb", &percentControl, 0.6f, "How long the echoes go on"},
       {"Sync", &offOn, 0, "Time follows the song: 1/32 to 8/4"},
       {"Damping", &percentControl, 0.2f, "Takes highs from each echo"}},
      shape<repeater>,
-     floatsOf<Echo>},
+     floatsOf<Echo>,
+     {2, &echoLengths}},
 };
 
 }  // namespace

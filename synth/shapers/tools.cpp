@@ -101,6 +101,9 @@ void discreteAdder(const ShaperMoment& t, Spectrum& s) {
     }
 }
 
+const kxParameterTypeFloat ceilingType{-54.2f, 0, "%.1f", "dB"};  // below the loudest partial
+const kxParameterTypeExp noiseSpeed{0.2f, 50, nullptr, "Hz"};
+
 const Shaper kinds[] = {
     {"Adder",
      Shaper::Tools,
@@ -121,7 +124,7 @@ const Shaper kinds[] = {
      shape<enhancer>},
     {"Clip",
      Shaper::Tools,
-     {{"Ceiling", &percentControl, 0.5f, "No partial gets louder; the lower, the more even the spectrum"},
+     {{"Ceiling", &ceilingType, 0.5f, "No partial gets louder; the lower, the more even the spectrum"},
       {"Makeup", &percentControl, 0.8f, "Gives back the volume that was lost"}},
      shape<clip>},
     {"Threshhold",
@@ -132,7 +135,7 @@ const Shaper kinds[] = {
     {"Noise",
      Shaper::Tools,
      {{"Amount", &percentControl, 0.7f, "Each partial's volume wanders by chance"},
-      {"Speed", &percentControl, 0.5f, "How fast, from slow waves to a rough noise"},
+      {"Speed", &noiseSpeed, 0.5f, "How fast, from slow waves to a rough noise"},
       {"Start", &percentControl, 0, "The first partial that wanders"}},
      shape<noise>,
      1},

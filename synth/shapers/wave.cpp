@@ -105,13 +105,15 @@ void doubleWave(const ShaperMoment& t, Spectrum& s) {
     }
 }
 
+const kxParameterTypeSquared smoothTime{0, 1, "%.2f", "s"};
+
 const Shaper kinds[] = {
     {"Wave",
      Shaper::WaveBased,
      {{"Depth", &percentControl, 1, "From the incoming sound to that of the wave file"},
       {"Speed", &bipolarControl, 0.75f, "Travels through the file, forwards or backwards; 50 % is its own speed"},
       {"Start", &percentControl, 0, "Where in the file the travel begins"},
-      {"Smooth", &percentControl, 0.1f, "Follows the file more slowly"},
+      {"Smooth", &smoothTime, 0.1f, "Follows the file more slowly"},
       {"Fund", &percentControl, 0, "Least level of the fundamental"}},
      shape<wave>,
      Spectrum::size},

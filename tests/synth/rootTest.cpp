@@ -301,6 +301,18 @@ TEST_F(Root, EffectsThatWereOffGoOnWhereTheyStopped) {
     EXPECT_LT(heardAgain(MuteFX, 1), 1e-4f);
 }
 
+TEST_F(Root, AnEchoShowsSecondsOrNoteLengths) {
+    ASSERT_TRUE(text(323, "Repeater"));
+    const auto shown = [&](float sync) {
+        root->setParameter(slotParameter(0, 2), sync);
+        root->pollObserver();
+        const kxParameterType& type = *root->getParameterInfo(Shaper1Main)->type;
+        return type.getValueText(1) + type.getUnitText(1);
+    };
+    EXPECT_EQ(shown(1), "8/4");
+    EXPECT_EQ(shown(0), "2.00s");
+}
+
 TEST_F(Root, ShapersComeWithTheirControls) {
     root->observers();
     EXPECT_TRUE(text(325, "Lowpass Filter"));

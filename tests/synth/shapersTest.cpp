@@ -213,6 +213,32 @@ TEST(Shapers, KeptFactorsFollowControlsAndPitch) {
         }
 }
 
+TEST(Shapers, DoWhatTheirControlsShow) {
+    constexpr int ticks = 200;
+    constexpr float seconds = ticks * 0.00145f;
+    const struct {
+        const char* name;
+        int control;
+        const char* typed;
+        int partial;  // of 261.6 Hz
+        float decibels;
+    } cases[] = {
+        {"Gain", 0, "-7", 1, -7},
+        {"Highpass Filter", 0, "1308", 5, 2.2f - 0.7f - 3},  // resonance, its loss, the second stage
+        {"Band EQ", 1, "-10", 7, -10},
+        {"Comb Filter", 0, "784.9", 3, 0},
+        {"Decay", 0, "500 ms", 1, -8.686f * seconds / 0.5f},
+    };
+    for (const auto& [name, control, typed, partial, decibels] : cases) {
+        Bench bench(name);
+        (control ? bench.moment.adjust[control - 1] : bench.moment.main) =
+            bench.kind.controls[control].type->valueFromText(typed, 0);
+        bench.level(ticks);
+        EXPECT_NEAR(20 * std::log10(bench.tick().level[partial - 1] * static_cast<float>(partial)), decibels, 0.2f)
+            << name;
+    }
+}
+
 TEST(Shapers, NoNoteFallsThroughAFilter) {
     for (float fundamental = 130; fundamental < 520; fundamental *= 1.03f) {
         Bench band("Bandpass Filter", fundamental), low("Lowpass Filter", 2 * fundamental);
