@@ -14,6 +14,7 @@
 #include "platform/os/system.h"
 #include "synth/Morph.h"
 #include "synth/dataKeys.h"
+#include "synth/shapers/Shaper.h"
 #include "tests/editor/User.h"
 #include "tests/plugin/StandIn.h"
 #include "tests/support/TemporaryHome.h"
@@ -292,7 +293,7 @@ TEST_F(ControllerTest, OffersEveryModule) {
     auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(menu);
     QString marked, disabled;
-    int modules = 0;
+    std::size_t modules = 0;
     for (const QAction* group : menu->actions()) {
         if (group->isChecked()) marked += group->text() + "/";
         if (!group->menu()) continue;
@@ -303,7 +304,7 @@ TEST_F(ControllerTest, OffersEveryModule) {
             if (entry->text() == "Tail") entry->trigger();
         }
     }
-    EXPECT_EQ(modules, 37);
+    EXPECT_EQ(modules, Zov::Spectral::allShapers().size());
     EXPECT_EQ(marked, "Effect Modules/Blur");
     EXPECT_EQ(disabled, "Wave");
     EXPECT_EQ(root->sent.take(), "325=Tail");

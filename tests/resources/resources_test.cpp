@@ -117,7 +117,7 @@ TEST_F(ResourcesTest, FadersAreAsLongAsTheirValue) {
 // The help panel can't scroll: a text that is too long loses its end.
 TEST_F(ResourcesTest, HelpTextsFitTheirPanel) {
     const QStringList texts = filesIn(":/txt");
-    EXPECT_EQ(texts.size(), 49);
+    EXPECT_EQ(texts.size(), QDir("resources/txt").entryList(QDir::Files).size());
     for (const QString& name : texts) {
         QFile file(name);
         ASSERT_TRUE(file.open(QIODevice::ReadOnly));

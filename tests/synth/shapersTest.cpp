@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <complex>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -42,6 +43,12 @@ TEST_P(EveryShaper, HasCaptionsThatFit) {
         EXPECT_EQ(control.type != nullptr, *control.info != 0) << control.label;
     }
     EXPECT_LE(kind.memory, shaperMemory);
+}
+
+TEST_P(EveryShaper, HasAHelpText) {
+    std::string name = kind.name;
+    std::erase_if(name, [](char c) { return c == ' ' || c == '/'; });
+    EXPECT_TRUE(std::filesystem::exists("resources/txt/" + name + ".txt")) << name << ".txt";
 }
 
 // The version for this processor does what the plain one does.
@@ -304,7 +311,8 @@ INSTANTIATE_TEST_SUITE_P(All, EveryShaper, testing::ValuesIn(allShapers()), [](c
     return name;
 });
 
-TEST(Shapers, AreThoseOfTheMenu) {
+// Presets store these names.
+TEST(Shapers, KeepTheirNamesAndOrder) {
     const char* names[] = {"Gain",
                            "Odd/Even",
                            "Sync",
@@ -342,8 +350,11 @@ TEST(Shapers, AreThoseOfTheMenu) {
                            "Discrete Adder",
                            "Wave",
                            "Double Wave"};
-    ASSERT_EQ(allShapers().size(), std::size(names));
-    for (std::size_t i = 0; i < std::size(names); ++i) EXPECT_STREQ(allShapers()[i]->name, names[i]);
+    auto last = allShapers().begin();
+    for (const char* name : names) {
+        last = std::find(last, allShapers().end(), findShaper(name));
+        ASSERT_NE(last, allShapers().end()) << name;
+    }
 }
 
 }  // namespace
