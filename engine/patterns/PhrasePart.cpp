@@ -272,7 +272,14 @@ void PhrasePart::startAt(double position) {
 
 void PhrasePart::resync() {
     if (!running_) return;
-    jumpTo(syncedPosition(false));
+    const double synced = syncedPosition(false), passes = (position_ - synced) / loop().length();
+    if (std::abs(passes - std::round(passes)) * loop().length() < PhraseClock::catchUp) {
+        // The song loops in step with the pattern: a note that the groove brought forward stays played.
+        turnPasses(static_cast<int>(std::round(passes)));
+        position_ = synced;
+    } else {
+        jumpTo(synced);
+    }
     relocate(Relocation::AfterKey);
 }
 
@@ -382,7 +389,8 @@ bool PhrasePart::isToCome(double start, int pass, double behind) {
     const double earliest = position_ - behind - (isAfterKey() ? PhraseClock::catchUp : 0);
     const double furthestShift = layout_.grooveFollowsSpeed ? 1 : clock_.speed();
     if (straight < struck_ + 1e-9 || straight + furthestShift < earliest) return false;
-    return clock_.framesOf(straight + longestShift(start) - earliest) >= 0;
+    // One that the groove brings forward is played late rather than not at all.
+    return clock_.framesOf(straight + std::max(longestShift(start), 0.0) - earliest) >= 0;
 }
 
 void PhrasePart::postNote(const PlannedNote& note) {

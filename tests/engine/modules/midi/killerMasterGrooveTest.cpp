@@ -62,6 +62,21 @@ TEST_F(MasterGroove, MovesTheNotesOfASequencer) {
     EXPECT_NEAR(endFrames(rig).back(), 96000 + 16800 + 1195, 1);
 }
 
+TEST_F(MasterGroove, ADownbeatThatItBringsForwardSoundsOnce) {
+    tell(*rig, 12, 4);  // "Ahead": a tenth of a quarter note
+    rig.set("GrooveDepth", 1);
+    rig.setTempo(60);
+    setImage(rig.part(1), 27, pianoRoll::Phrase{{0, 4}, {{0, 0.5f}}}.image());
+    rig.noteOn(36);
+    rig.render(4 * 48000);
+    rig.jumpTo(0);  // the song loops
+    rig.render(48000);
+    const Numbers starts = startFrames(rig);
+    ASSERT_EQ(starts.size(), 2u);
+    EXPECT_EQ(starts[0], 0) << "with the key, since it can't be earlier";
+    EXPECT_NEAR(starts[1], 187200, 1);
+}
+
 TEST_F(MasterGroove, EditsKeepTheStepsInOrder) {
     tell(*rig, 12, 4);
     EXPECT_FLOAT_EQ(table()[8], -0.1f);
