@@ -231,6 +231,10 @@ private:
     // Notes.
 
     void strike(const MidiEvent& event) {
+        if (event.releaseHeld || event.data1 == heldKey_) {  // a drum sequencer never lifts its keys
+            heldKey_ = -1;
+            forEachVoice([](DrumVoice& voice) { voice.isHeld = false; });
+        }
         const bool glides = switchedOn(MK9) && getParameter(GlideTime) >= 0.001f;
         const bool isReplayed = findVoice([](DrumVoice& voice) { return voice.mode == DrumVoice::Replaying; });
         forEachVoice([&](DrumVoice& voice) {

@@ -211,6 +211,17 @@ TEST(DrumSynth, AKeyStruckWhileAnotherIsHeldGlidesTheKick) {
     EXPECT_EQ(drums.instance->context().voices->activeCount(), 1);
 }
 
+TEST(DrumSynth, EveryKickOfADrumSequencerSounds) {
+    RunningModule beat("<N4Part Type='SimpleDrumSequencer' Children='1'><Solo1>1</Solo1><Solo2>1</Solo2></N4Part>" +
+                       partWith({{"MK9On", 1}, {"MK9Decay", 0}, {"MK9Hold", 0}}));
+    linkContent("drums", madeContent("drums"));
+    beat.poll();
+    for (const int key : {36, 36, 60, -1, -1}) {  // a pad twice, then three beats of the first pattern
+        if (key > 0) beat.noteOn(key);
+        EXPECT_GT(peakOf(stretch(beat.render(second / 2)[0], 0.01, 0.02)), 0.01f) << beat.now;
+    }
+}
+
 TEST(DrumSynth, AKeyThatComesUpUnderAnotherHitIsNoLongerHeld) {
     Drums drums({{"MK9On", 1}, {"MK9Decay", 0}, {"MK9Hold", 0}, {"MKtDecay", 1}});
     drums.noteOn(48);
