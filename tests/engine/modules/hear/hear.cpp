@@ -97,6 +97,7 @@ void hear(const Options& options) {
     stream.setMaxBlockSize(block);
     N4Instance instance(nullptr, nullptr, &stream);
     loadPatch(instance, options.patch);
+    instance.pollObserver();  // some modules load their sounds there
     stream.setPlaying(true);
 
     WavFile file(options.output, 2, static_cast<int>(rate));
