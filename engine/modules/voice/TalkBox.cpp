@@ -122,7 +122,7 @@ private:
 
     void settle() override {
         peak_ = envelope_ = 0;
-        mouth_.shape = vowelCycle[static_cast<int>(rowCount * phaseOf(vowel_)) % rowCount];
+        mouth_.shape = vowelCycle[static_cast<int>(rowCount * phaseOf(vowel_)) % rowCount].stretched(formantFactor_);
     }
 
     void rest(int frames) override {
