@@ -47,6 +47,16 @@ double toneDb(std::span<const float> signal, double hz, double sampleRate) {
     return decibels(std::norm(sum * 4.0 / std::max<double>(signal.size(), 1)));
 }
 
+float largestStep(std::span<const float> signal) {
+    float largest = 0;
+    for (size_t i = 1; i < signal.size(); ++i) {
+        const float step = std::abs(signal[i] - signal[i - 1]);
+        if (std::isnan(step)) return INFINITY;
+        largest = std::max(largest, step);
+    }
+    return largest;
+}
+
 // The first lag at which the signal differs much less from itself than at those before, made finer at its multiples.
 double fundamentalOf(std::span<const float> signal, double sampleRate) {
     const auto difference = [&](size_t lag) {

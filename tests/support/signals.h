@@ -13,6 +13,9 @@ double levelDb(std::span<const float> signal);
 // sines at least four periods per length away.
 double toneDb(std::span<const float> signal, double hz, double sampleRate);
 
+// The largest step from one sample to the next, which tells a click; infinite when a sample isn't a number.
+float largestStep(std::span<const float> signal);
+
 // The frequency at which a signal repeats itself; 0 when it doesn't. Needs more than two periods.
 double fundamentalOf(std::span<const float> signal, double sampleRate);
 

@@ -3,19 +3,13 @@
 #include <cmath>
 
 #include "framework/keyedData.h"
-#include "tests/engine/modules/rig/RunningModule.h"
+#include "tests/engine/modules/rig/SetModule.h"
 #include "tests/support/signals.h"
 
 namespace {
 
-using Settings = std::vector<std::pair<const char*, float>>;
-
 float gainOf(double db) {
     return static_cast<float>(std::pow(10, db / 20));
-}
-
-StereoSignal constant(int frames, float level) {
-    return {std::vector(frames, level), std::vector(frames, level)};
 }
 
 double settledGainDb(RunningModule& module, double inputDb, double hz = 1000) {
@@ -33,8 +27,7 @@ template <typename Check>
 void forEachKnobJump(const char* type, const Settings& settings, const StereoSignal& tone, Check check) {
     for (int index = 0; index < RunningModule(type)->getParameterCount(false); ++index)
         for (const float to : {0.0f, 1.0f}) {
-            RunningModule module(type);
-            for (const auto& [key, value] : settings) module.set(key, value);
+            SetModule module(type, settings);
             SCOPED_TRACE(std::string(type) + " " + module->getParameterInfo(index)->key + " to " + std::to_string(to));
             module->setParameter(index, 1 - to);
             const StereoSignal before = module.process(tone);
@@ -78,8 +71,7 @@ TEST(Dynamics, SettledGains) {
         {"Transient", {{"Output", 0}}, -6, -20},
     };
     for (const Case& test : cases) {
-        RunningModule module(test.type);
-        for (const auto& [key, value] : test.settings) module.set(key, value);
+        SetModule module(test.type, test.settings);
         EXPECT_NEAR(settledGainDb(module, test.inputDb, test.hz), test.gainDb, 0.2)
             << test.type << ", case " << &test - cases;
     }
@@ -200,9 +192,7 @@ TEST(Gate, HoldsThenReleasesAndTellsItsState) {
 
 TEST(Transient, SnapsOrRings) {
     const auto gainDb = [](const Settings& settings, const StereoSignal& input, int from, int frames) {
-        RunningModule shaper("Transient");
-        shaper.set("Limit", 0);
-        for (const auto& [key, value] : settings) shaper.set(key, value);
+        SetModule shaper("Transient", settings + Settings{{"Limit", 0}});
         shaper.process(silence(48000));
         return levelDb(std::span<const float>(shaper.process(input)[0]).subspan(from, frames)) -
                levelDb(std::span(input[0]).subspan(from, frames));
@@ -220,9 +210,7 @@ TEST(Transient, SnapsOrRings) {
 }
 
 TEST(Transient, FollowersInTheWrongOrderMakeNoBlast) {
-    RunningModule shaper("Transient");
-    for (const auto& [key, value] : Settings{{"Limit", 0}, {"Sustain", 1}, {"FastEnv", 0.6f}, {"SlowEnv", 0}})
-        shaper.set(key, value);
+    SetModule shaper("Transient", {{"Limit", 0}, {"Sustain", 1}, {"FastEnv", 0.6f}, {"SlowEnv", 0}});
     shaper.process(silence(48000));
     EXPECT_LT(peakOf(shaper.process(noise(4800))), 0.6f);
 }

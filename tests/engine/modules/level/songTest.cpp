@@ -12,7 +12,7 @@ using namespace Zov::N4;
 namespace {
 
 std::vector<float> gains(RunningModule& pumper, int frames) {
-    return pumper.process({std::vector(frames, 1.0f), std::vector(frames, 1.0f)})[0];
+    return pumper.process(constant(frames))[0];
 }
 
 // The last frames before the gain starts to fall.
@@ -66,8 +66,7 @@ TEST(Pumper, DivesHoldsAndRecoversWithoutAStep) {
 
     pumper.choose("Speed", "1/8");
     pumper.set("ReleaseShape", 0.1f);
-    gain = gains(pumper, 48000);
-    for (std::size_t i = 1; i < gain.size(); ++i) ASSERT_LT(std::abs(gain[i] - gain[i - 1]), 0.016f) << i;
+    EXPECT_LT(largestStep(gains(pumper, 48000)), 0.016f);
 }
 
 TEST(Pumper, NotesAndTheButtonTriggerAlsoInSilence) {

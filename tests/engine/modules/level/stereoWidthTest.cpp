@@ -74,6 +74,6 @@ TEST(StereoWidth, ModeChangesUnheard) {
     width.process(sine(4800, 100));
     width.choose("Mode", "Phase");
     const std::vector<float> left = width.process(sine(24000, 100))[0];
-    for (std::size_t i = 1; i < left.size(); ++i) ASSERT_LT(std::abs(left[i] - left[i - 1]), 0.015f) << i;
+    EXPECT_LT(largestStep(left), 0.015f);
     EXPECT_NEAR(peakOf(std::span(left).last(480)), 0.707f, 0.01f);
 }

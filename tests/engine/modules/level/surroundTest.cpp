@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "tests/engine/modules/rig/RunningModule.h"
+#include "tests/engine/modules/rig/SetModule.h"
 #include "tests/support/signals.h"
 
 using namespace Zov::N4;
@@ -13,7 +13,6 @@ namespace {
 
 enum { L, R, Ls, Rs, C, Lfe };
 using Outputs = std::array<float, 6>;
-using Settings = std::vector<std::pair<const char*, float>>;
 
 // What each output has after so many frames of a constant 1 at one input.
 Outputs outputsFor(RunningModule& module, int input, int frames = 100) {
@@ -70,7 +69,7 @@ TEST(Surround, InputsReachTheirOutputs) {
     for (const Route& route : routes) {
         SCOPED_TRACE(std::string(route.type) + ", case " + std::to_string(&route - routes));
         RunningModule module(route.type, 48000, 512, 6);
-        for (const auto& [key, value] : route.settings) module.set(key, value);
+        setAll(module, route.settings);
         expectOutputs(outputsFor(module, route.input), route.expected);
     }
 }

@@ -40,7 +40,7 @@ TEST(Choruses, WidenOneChannelUntilTheirWidthIsTakenAway) {
     StereoSignal mono = noise(second);
     mono[1] = mono[0];
     const auto width = [&](const char* type, const Settings& settings) {
-        return sideAgainstMiddleDb(SetModule(type, settings).process(mono));
+        return sideAgainstMiddleDb(WarmModule(type, settings).process(mono));
     };
     EXPECT_GT(width("VintageChorus", {{"Mix", 1}}), -3);
     EXPECT_LT(width("VintageChorus", {{"Mix", 0.4}}), -100);
@@ -56,7 +56,7 @@ TEST(Choruses, WidenOneChannelUntilTheirWidthIsTakenAway) {
 
 TEST(Choruses, HaveTheirVoicesAtTheDelaysThatAreSet) {
     const StereoSignal vintage =
-        SetModule("VintageChorus", {{"Depth", 0}, {"Mix", 1}, {"Feedback", 1}}).process(impulse(300));
+        WarmModule("VintageChorus", {{"Depth", 0}, {"Mix", 1}, {"Feedback", 1}}).process(impulse(300));
     EXPECT_NEAR(vintage[0][0], 1, 0.005);
     EXPECT_EQ(peaksOf(vintage[0], 0.1f), std::vector{242});
     EXPECT_NEAR(vintage[0][242], 0.241, 0.002);
@@ -65,7 +65,7 @@ TEST(Choruses, HaveTheirVoicesAtTheDelaysThatAreSet) {
 
     // 6 ms are 288 frames, 5 ms 240. The cascade's second line gets the click at once and again 239 frames later.
     const auto voices = [](const char* count, int side) {
-        SetModule module("MultiChorus", {{"Depth", 0}, {"Mix", 1}, {"Mode", count}, {"LfoWave", "Tri"}});
+        WarmModule module("MultiChorus", {{"Depth", 0}, {"Mix", 1}, {"Mode", count}, {"LfoWave", "Tri"}});
         return peaksOf(module.process(impulse(1000))[side], 0.2f);
     };
     EXPECT_EQ(voices("3", 0), std::vector{287});
@@ -73,7 +73,7 @@ TEST(Choruses, HaveTheirVoicesAtTheDelaysThatAreSet) {
     EXPECT_EQ(voices("6", 0), (std::vector{144, 287, 383, 526}));
     EXPECT_EQ(voices("6", 1), (std::vector{383, 527, 622, 766}));
 
-    SetModule ensemble("Ensemble", {{"Depth", 0}, {"Delay", 0.5}, {"Mix", 1}, {"Width", 0}});
+    WarmModule ensemble("Ensemble", {{"Depth", 0}, {"Delay", 0.5}, {"Mix", 1}, {"Width", 0}});
     EXPECT_EQ(peaksOf(ensemble.process(impulse(400))[0], 0.1f), (std::vector{260, 289, 318}));
 }
 
@@ -86,30 +86,30 @@ TEST(VintageChorus, LightKeepsTimeDuringARest) {
 }
 
 TEST(VintageFlanger, DelaysByItsShortestTime) {
-    const auto out = SetModule("VintageFlanger", {{"Depth", 0}, {"Feedback", 0}, {"Mix", 1}}).process(impulse(100));
+    const auto out = WarmModule("VintageFlanger", {{"Depth", 0}, {"Feedback", 0}, {"Mix", 1}}).process(impulse(100));
     EXPECT_EQ(peaksOf(out[0], 0.1f), std::vector{40});
     EXPECT_NEAR(out[0][40], 0.755, 0.005);
 }
 
 TEST(Flanger, CombsAndInverts) {
     for (const int inverted : {0, 1}) {
-        SetModule module("Flanger", {{"Depth", 0}, {"Invert", inverted}});
-        EXPECT_LT(toneGain(module, inverted ? 1333.3 : 666.7), -25);
-        EXPECT_NEAR(toneGain(module, inverted ? 666.7 : 1333.3), 3.5, 0.1);
+        WarmModule module("Flanger", {{"Depth", 0}, {"Invert", inverted}});
+        EXPECT_LT(module.gainDb(inverted ? 1333.3 : 666.7), -25);
+        EXPECT_NEAR(module.gainDb(inverted ? 666.7 : 1333.3), 3.5, 0.1);
     }
 }
 
 TEST(Flanger, DelayAloneGlidesAllTheWay) {
-    SetModule module("Flanger", {{"Depth", 0}, {"Mix", 1}});
+    WarmModule module("Flanger", {{"Depth", 0}, {"Mix", 1}});
     module.set("PreDelay", 1);
     module.process(silence(second));
     EXPECT_EQ(peaksOf(module.process(impulse(1000))[0], 0.3f), std::vector{576});
 }
 
 TEST(Flanger, TriggerBringsItInAndLetsItGoWithinTwoQuarterNotes) {
-    SetModule module("Flanger", {{"Depth", 0}, {"Mix", 0}});
+    WarmModule module("Flanger", {{"Depth", 0}, {"Mix", 0}});
     module.set("Trigger", 1);
-    EXPECT_LT(toneGain(module, 666.7), -25);
+    EXPECT_LT(module.gainDb(666.7), -25);
     module.set("Trigger", 0);
     const StereoSignal out = module.process(sine(2 * second, 666.7, 1));
     EXPECT_LT(peakOf(part(out[0], second / 4, second / 4 + 200)), 0.6);
@@ -118,7 +118,7 @@ TEST(Flanger, TriggerBringsItInAndLetsItGoWithinTwoQuarterNotes) {
 
 TEST(Flangers, SingWithFullFeedbackUntilThePatchIsDisabled) {
     for (const char* type : {"Flanger", "VintageFlanger"}) {
-        SetModule module(type, {{"Feedback", 1}, {"Depth", 0.1}});
+        WarmModule module(type, {{"Feedback", 1}, {"Depth", 0.1}});
         module.process(noise(1000));
         module.render(2 * second);
         EXPECT_GT(peakOf(module.render(1000)), 0.01) << type;
@@ -135,8 +135,8 @@ TEST(Phaser, HasItsNotchesAroundTheCentre) {
         double gains[3];
     } cases[] = {{"6", {2.3, -10.6, 3.3}}, {"8", {3.0, 3.2, 0.7}}};
     for (const auto& [poles, gains] : cases) {
-        SetModule module("Phaser", {{"Depth", 0}, {"Feedback", 0}, {"Poles", poles}});
-        for (int i = 0; i < 3; ++i) EXPECT_NEAR(toneGain(module, 500 << i), gains[i], 0.1) << poles;
+        WarmModule module("Phaser", {{"Depth", 0}, {"Feedback", 0}, {"Poles", poles}});
+        for (int i = 0; i < 3; ++i) EXPECT_NEAR(module.gainDb(500 << i), gains[i], 0.1) << poles;
     }
 }
 
@@ -157,13 +157,13 @@ TEST(Feedback, StaysBoundedAtLowSampleRates) {
         {"Phaser", {{"Feedback", 1}, {"LowCut", 1}, {"Depth", 0}, {"Centre", 1}, {"Poles", 0}}}};
     for (const auto& [type, settings] : cases)
         for (const float rate : {22050, 32000, 40000})
-            EXPECT_LT(peakOf(SetModule(type, settings, rate).process(noise(2 * second, 0.25f))), 20) << type << rate;
+            EXPECT_LT(peakOf(WarmModule(type, settings, rate).process(noise(2 * second, 0.25f))), 20) << type << rate;
 }
 
 TEST(SyncedLfos, SoundTheSameAtTheSamePlaceOfABarAfterAnyJump) {
     for (const char* type : {"Flanger", "Phaser", "VintageTremolo"}) {
         const auto after = [&](double position) {
-            SetModule module(type, {{"Sync", 1}, {"Rate", "4/4"}});
+            WarmModule module(type, {{"Sync", 1}, {"Rate", "4/4"}});
             module.process(silence(7777));
             module.jumpTo(position);
             module.process(silence(3 * second));
@@ -179,13 +179,13 @@ TEST(SyncedLfos, SoundTheSameAtTheSamePlaceOfABarAfterAnyJump) {
 }
 
 TEST(VintageTremolo, ShapesReachTheirDepthAndPanningTakesTurns) {
-    const auto wave = SetModule("VintageTremolo", {{"Shape", "Sine"}, {"Rate", 0.3}}).process(constant(2 * second));
+    const auto wave = WarmModule("VintageTremolo", {{"Shape", "Sine"}, {"Rate", 0.3}}).process(constant(2 * second));
     EXPECT_NEAR(std::ranges::min(wave[0]), 0.2494, 0.002);
     EXPECT_NEAR(std::ranges::max(wave[0]), 1, 0.002);
     EXPECT_EQ(wave[0], wave[1]);
 
-    SetModule module("VintageTremolo",
-                     {{"Sync", 1}, {"Rate", "4"}, {"Depth", 1}, {"Mode", "Pan"}, {"SyncPhase", 0.75}});
+    WarmModule module("VintageTremolo",
+                      {{"Sync", 1}, {"Rate", "4"}, {"Depth", 1}, {"Mode", "Pan"}, {"SyncPhase", 0.75}});
     const auto square = module.process(constant(second));
     EXPECT_LT(square[0][5900], 0.01);  // on from a quarter of the beat
     EXPECT_GT(square[0][9000], 0.95);
@@ -196,7 +196,7 @@ TEST(VintageTremolo, ShapesReachTheirDepthAndPanningTakesTurns) {
 TEST(RotarySpeaker, SwaysAtTheHornsSpeedInBothModels) {
     for (const char* model : {"A", "B"}) {
         for (const auto& [speed, hz] : {std::pair("Fast", 6.52), std::pair("Slow", 1.70)}) {
-            SetModule module("RotarySpeaker", {{"Speed", speed}, {"Model", model}});
+            WarmModule module("RotarySpeaker", {{"Speed", speed}, {"Model", model}});
             EXPECT_NEAR(strongestSwayHz(module.process(sine(4 * second, 3000, 0.1f))[0], 0.5, 1.9 * hz), hz, 0.03)
                 << model;
         }
@@ -205,7 +205,7 @@ TEST(RotarySpeaker, SwaysAtTheHornsSpeedInBothModels) {
 
 TEST(RotarySpeaker, HornSlowsDownInASecondAndDrumInFour) {
     const auto swayAfter = [](double balance, double hz, int frames) {
-        SetModule module("RotarySpeaker", {{"Balance", balance}, {"Drive", 0}, {"Xover", 1}});
+        WarmModule module("RotarySpeaker", {{"Balance", balance}, {"Drive", 0}, {"Xover", 1}});
         module.choose("Speed", "Slow");
         const auto out = module.process(sine(frames + 2 * second, hz, 0.1f));
         return strongestSwayHz(part(out[0], frames, frames + 2 * second), 1, 7);
@@ -216,7 +216,7 @@ TEST(RotarySpeaker, HornSlowsDownInASecondAndDrumInFour) {
 }
 
 TEST(RotarySpeaker, ComesToAStandstill) {
-    SetModule module("RotarySpeaker", {});
+    WarmModule module("RotarySpeaker");
     module.choose("Speed", "Stop");
     module.process(silence(14 * second));
     const auto out = module.process(sine(second, 3000, 0.1f));

@@ -40,7 +40,7 @@ TEST(Rhythm, ClicksComeBackWhereTheyBelong) {
     };
     for (const auto& [type, settings, in, places, level] : cases) {
         SCOPED_TRACE(std::string(type) + " " + std::to_string(places.back()));
-        const auto out = SetModule(type, settings).process(clicks(second - 1000, in))[1];
+        const auto out = WarmModule(type, settings).process(clicks(second - 1000, in))[1];
         EXPECT_EQ(peaksOf(out, 0.4f), places);
         for (const int place : places) EXPECT_NEAR(out[place], level, 0.02);
     }
@@ -58,7 +58,7 @@ TEST(Rhythm, StaysOnTheBeatThroughAWholeSong) {
     StereoSignal in = silence(tenBars);
     for (int i = 0; i < tenBars; ++i) in[0][i] = std::exp(-0.002f * (i % 3750)) * std::sin(0.1f * (i % 3750));
     for (const auto& [type, settings] : cases) {
-        SetModule module(type, settings, rate);
+        WarmModule module(type, settings, rate);
         module.setTempo(128);
         module.process(in);
         const auto early = module.process(in)[0];
@@ -82,7 +82,7 @@ TEST(Rhythm, AllThatFollowsTheSongBearsAnySong) {
         {"HalfTime", {{"On", 1}, {"LoopLength", "4 Bars"}}}};
     const StereoSignal in = noise(second / 2, 0.25f);
     for (const auto& [type, settings] : cases) {
-        SetModule module(type, settings);
+        WarmModule module(type, settings);
         std::minstd_rand random;
         module.setTempo(40);
         module.setBarLength(0.125);
@@ -121,12 +121,12 @@ TEST(Rhythm, StepsFollowTheGrooveOfThePartAbove) {
 }
 
 TEST(TranceGate, ShapesEveryStepAndFiltersIt) {
-    const auto out = SetModule("TranceGate", {{"FilterMode", "Off"}}).process(constant(2 * sixteenth))[0];
+    const auto out = WarmModule("TranceGate", {{"FilterMode", "Off"}}).process(constant(2 * sixteenth))[0];
     for (const auto& [frame, gain] : {std::pair(100, 0.81), {1500, 1.0}, {3500, 0.31}, {4500, 0.03}})
         EXPECT_NEAR(out[sixteenth + frame], gain, 0.03);
     const auto gain = [](const char* mode, double hz) {
-        SetModule module("TranceGate", {{"FilterMode", mode}, {"Gate", 1}});
-        return toneGain(module, hz);
+        WarmModule module("TranceGate", {{"FilterMode", mode}, {"Gate", 1}});
+        return module.gainDb(hz);
     };
     EXPECT_NEAR(gain("LP", 50), gain("Off", 50), 1);
     EXPECT_GT(gain("Phaser", 800) - gain("Phaser", 500), 6);
@@ -137,7 +137,7 @@ TEST(TranceGate, ShapesEveryStepAndFiltersIt) {
 
 TEST(TranceGate, StoresOnlyPatternsThatWereSetOrEdited) {
     enum { Slot1 = 13, Slot2, ChangeCount = 47, StepCount, Edited, Editor1 };
-    SetModule module("TranceGate", {{"FilterMode", "Off"}});
+    WarmModule module("TranceGate", {{"FilterMode", "Off"}});
     EXPECT_TRUE(askBytes(*module, Slot1).empty());
     EXPECT_EQ(askBytes(*module, Editor1).size(), 161u);
     EXPECT_FALSE(tell(*module, Slot1, std::array<char, 2>{33}));
@@ -185,7 +185,7 @@ TEST(TranceGate, FactoryPatternsHaveNamesAndEachSoundsDifferent) {
 }
 
 TEST(BeatCutter, GatedStepsSpreadFromSideToSide) {
-    SetModule module("BeatCutter", {});
+    WarmModule module("BeatCutter");
     module.process(silence(100));
     module.set("GateNow", 1);
     for (const float pan : {0.5f, 0.375f, 0.625f, 0.25f, 0.75f, 0.125f, 0.875f, 0.0f, 1.0f, 0.0f}) {
@@ -196,7 +196,7 @@ TEST(BeatCutter, GatedStepsSpreadFromSideToSide) {
 }
 
 TEST(BeatCutter, WeightsDecideWhichStepsTakeTheirChance) {
-    SetModule module("BeatCutter", {{"Repeat", 1}});
+    WarmModule module("BeatCutter", {{"Repeat", 1}});
     std::array<std::uint8_t, 16> weights{};
     weights[11] = 240;
     ASSERT_TRUE(tell(*module, 18, weights));
@@ -206,10 +206,10 @@ TEST(BeatCutter, WeightsDecideWhichStepsTakeTheirChance) {
 }
 
 TEST(BeatCutter, FreezesInLoopsOfAnyLength) {
-    const auto out = SetModule("BeatCutter", {{"FreezeNow", 1}}).process(clicks(sixteenth, {500}));
+    const auto out = WarmModule("BeatCutter", {{"FreezeNow", 1}}).process(clicks(sixteenth, {500}));
     EXPECT_EQ(peaksOf(out[0], 0.3f), (std::vector{500, 2179, 3859, 5539}));
 
-    SetModule gated("BeatCutter", {{"FreezeNow", 1}, {"GateNow", 1}});
+    WarmModule gated("BeatCutter", {{"FreezeNow", 1}, {"GateNow", 1}});
     for (int frames = 1678; frames < 1683; ++frames) {  // one of them is just one loop
         gated.set("GateTime", (static_cast<float>(frames) + 0.5f) / sixteenth);
         EXPECT_LT(peakOf(gated.process(noise(2 * sixteenth))), 2);
@@ -217,7 +217,7 @@ TEST(BeatCutter, FreezesInLoopsOfAnyLength) {
 }
 
 TEST(BeatCutter, RepeatsAHitAfterTheInputHasFallenSilent) {
-    SetModule module("BeatCutter", {{"Speed", "1/8 note"}, {"RepeatNow", 1}});
+    WarmModule module("BeatCutter", {{"Speed", "1/8 note"}, {"RepeatNow", 1}});
     module.process(clicks(512, {100}));
     EXPECT_EQ(peaksOf(module.render(second / 2)[0], 0.4f), std::vector{12100 - 512});
 }
@@ -231,7 +231,7 @@ TEST(Slicer, FadesOverTwoRoundsFromTheFirstSlotOn) {
 }
 
 TEST(Slicer, GoesOnAfterARunBackwardsBeyondItsMemory) {
-    SetModule module("Slicer", {{"Pattern", "<<<<"}, {"StepLength", "1/2"}}, 8000);
+    WarmModule module("Slicer", {{"Pattern", "<<<<"}, {"StepLength", "1/2"}}, 8000);
     module.setTempo(40);
     module.jumpTo(0);
     module.process(constant(12 * 8000));
@@ -241,7 +241,7 @@ TEST(Slicer, GoesOnAfterARunBackwardsBeyondItsMemory) {
 }
 
 TEST(Stutter, SweepRaisesEachRepeat) {
-    SetModule module("Stutter", {{"IntervalLength", "1/4"}, {"NumSteps", "4"}, {"Sweep", 1}, {"Width", 1}});
+    WarmModule module("Stutter", {{"IntervalLength", "1/4"}, {"NumSteps", "4"}, {"Sweep", 1}, {"Width", 1}});
     const auto out = module.process(sine(4 * sixteenth, 1000));
     for (int step = 0; step < 4; ++step) {
         const auto heard = [&](int side) { return part(out[side], step * sixteenth + 500, step * sixteenth + 2500); };
@@ -251,7 +251,7 @@ TEST(Stutter, SweepRaisesEachRepeat) {
 }
 
 TEST(Stutter, AFrozenIntervalDecaysAsSlowlyAsSetWithoutInput) {
-    SetModule module("Stutter", {{"NumSteps", "16"}, {"FreezeVol", "0.0"}});
+    WarmModule module("Stutter", {{"NumSteps", "16"}, {"FreezeVol", "0.0"}});
     module.process(sine(sixteenth - 10, 1000));
     module.set("Freeze", 1);
     const auto out = module.render(4 * second)[0];
@@ -260,22 +260,22 @@ TEST(Stutter, AFrozenIntervalDecaysAsSlowlyAsSetWithoutInput) {
 
 TEST(Stutter, QuarterNotesOfASlowSongDontClick) {
     for (const double tempo : {41.0, 50.0, 59.0, 60.0}) {
-        SetModule module("Stutter", {{"IntervalLength", "1/4"}});
+        WarmModule module("Stutter", {{"IntervalLength", "1/4"}});
         module.setTempo(tempo);
         EXPECT_LT(largestStep(module.process(sine(6 * second, 173))[0]), 0.02) << tempo;
     }
 }
 
 TEST(HalfTime, SlowsOnlyItsBand) {
-    SetModule module("HalfTime", {{"On", 1}, {"LoopLength", "1/2"}, {"HPF", "500"}, {"LPF", 0.7}});
-    EXPECT_NEAR(toneGain(module, 2400, 1200), 0, 0.5);
-    for (const double hz : {50, 15000}) EXPECT_NEAR(toneGain(module, hz), -6, 0.5);
+    WarmModule module("HalfTime", {{"On", 1}, {"LoopLength", "1/2"}, {"HPF", "500"}, {"LPF", 0.7}});
+    EXPECT_NEAR(module.gainDb(2400, 1200), 0, 0.5);
+    for (const double hz : {50, 15000}) EXPECT_NEAR(module.gainDb(hz), -6, 0.5);
     module.set("Band", 1);
-    for (const double hz : {50, 15000}) EXPECT_LT(toneGain(module, hz), -40);
+    for (const double hz : {50, 15000}) EXPECT_LT(module.gainDb(hz), -40);
 }
 
 TEST(HalfTime, FadesTakeTheirTimeAtThePresentTempo) {
-    SetModule module("HalfTime", {{"FadeInTime", "1/2"}, {"FadeOutTime", "1/4"}, {"Band", 1}, {"HPF", 1}});
+    WarmModule module("HalfTime", {{"FadeInTime", "1/2"}, {"FadeOutTime", "1/4"}, {"Band", 1}, {"HPF", 1}});
     module.setTempo(60);
     module.set("On", 1);
     EXPECT_NEAR(module.process(constant(second))[0].back(), 0.5, 0.001);  // nothing of it passes the high-pass
@@ -285,7 +285,7 @@ TEST(HalfTime, FadesTakeTheirTimeAtThePresentTempo) {
 
 TEST(HalfTime, CatchesUpWhenTheSongNeverReachesTheLoopsEnd) {
     constexpr int rate = 8000;
-    SetModule module("HalfTime", {{"On", 1}, {"LoopLength", "4 Bars"}, {"Mode", "4"}}, rate);
+    WarmModule module("HalfTime", {{"On", 1}, {"LoopLength", "4 Bars"}, {"Mode", "4"}}, rate);
     module.set("Smooth", 1);
     for (int bar = 0; bar < 20; ++bar) {
         module.jumpTo(0);

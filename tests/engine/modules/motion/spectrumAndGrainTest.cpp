@@ -12,11 +12,11 @@ TEST(FrequencyShifter, MovesEachSideByTheSameHertzAndLeavesNoMirrorImage) {
     } cases[] = {{"Up", 0, true, false},     {"Up", 1, true, false},     {"Down", 1, false, true},
                  {"Stereo", 0, false, true}, {"Stereo", 1, true, false}, {"Up & Down", 0, true, true}};
     for (const auto& [mode, side, up, down] : cases) {
-        SetModule module("FrequencyShifter", {{"Freq", 2.0 / 3}});  // 100 Hz
+        WarmModule module("FrequencyShifter", {{"Freq", 2.0 / 3}});  // 100 Hz
         module.choose("Mode", mode);
         for (const double hz : {500, 9000}) {
             for (const auto& [shift, heard] : {std::pair(100, up), std::pair(-100, down), std::pair(0, false)}) {
-                const double gain = toneGain(module, hz, hz + shift, 0.1f, side);
+                const double gain = module.gainDb(hz, hz + shift, 0.1f, side);
                 EXPECT_TRUE(heard ? std::abs(gain) < 0.2 : gain < -50) << mode << side << " " << shift << ": " << gain;
             }
         }
@@ -24,15 +24,15 @@ TEST(FrequencyShifter, MovesEachSideByTheSameHertzAndLeavesNoMirrorImage) {
 }
 
 TEST(FrequencyShifter, FeedbackShiftsAgain) {
-    SetModule module("FrequencyShifter", {{"Freq", 2.0 / 3}, {"Feedback", 0.5}});
-    EXPECT_NEAR(toneGain(module, 1000, 1300), 40 * std::log10(0.475), 0.2);
+    WarmModule module("FrequencyShifter", {{"Freq", 2.0 / 3}, {"Feedback", 0.5}});
+    EXPECT_NEAR(module.gainDb(1000, 1300), 40 * std::log10(0.475), 0.2);
 }
 
 constexpr float soft = 0.01f;  // below the limit of a band
 
 TEST(Spectral, WetAndDryBothComeAfterTheLatencyOnTheirOwnSide) {
     for (const auto& [mix, gain] : {std::pair(0, 1.0f), std::pair(1, 1.125f)}) {
-        SetModule module("Spectral", {{"Mix", mix}});
+        WarmModule module("Spectral", {{"Mix", mix}});
         EXPECT_EQ(ask<std::int32_t>(*module, DataKey::Latency), 2048);
         const StereoSignal in{sine(10000, 1000, soft)[0], sine(10000, 3333, soft)[0]}, out = module.process(in);
         for (int side = 0; side < 2; ++side)
@@ -49,22 +49,22 @@ TEST(Spectral, KeepsOrRemovesBands) {
                  {{{"MinFreq", 0.7}, {"MaxFreq", 0.5}}, 4000, 1000},
                  {{{"HarmOn", 1}, {"Harm", 0.5}}, 1320, 1100}};
     for (const auto& [settings, kept, removed] : cases) {
-        SetModule module("Spectral", settings);
+        WarmModule module("Spectral", settings);
         module.noteOn(69);
-        EXPECT_NEAR(toneGain(module, kept, kept, soft), 1, 0.2) << kept;
-        EXPECT_LT(toneGain(module, removed, removed, soft), -40) << removed;
+        EXPECT_NEAR(module.gainDb(kept, kept, soft), 1, 0.2) << kept;
+        EXPECT_LT(module.gainDb(removed, removed, soft), -40) << removed;
     }
 }
 
 TEST(Spectral, GatesLimitsAndWidens) {
-    SetModule gated("Spectral", {{"MinLev", 0.7}});
-    EXPECT_LT(toneGain(gated, 1000, 1000, 0.001f), -100);
-    EXPECT_NEAR(toneGain(gated, 1000, 1000, 0.5f), -27.4, 0.1);
+    WarmModule gated("Spectral", {{"MinLev", 0.7}});
+    EXPECT_LT(gated.gainDb(1000, 1000, 0.001f), -100);
+    EXPECT_NEAR(gated.gainDb(1000, 1000, 0.5f), -27.4, 0.1);
 
     StereoSignal mono = noise(2 * second, soft);
     mono[1] = mono[0];
-    const auto plain = SetModule("Spectral", {}).process(mono);
-    const auto wide = SetModule("Spectral", {{"Stereo", 1}}).process(mono);
+    const auto plain = WarmModule("Spectral").process(mono);
+    const auto wide = WarmModule("Spectral", {{"Stereo", 1}}).process(mono);
     EXPECT_NEAR(levelDb(wide[0]) - levelDb(plain[0]), -4, 0.5);
     std::vector<float> side(mono[0].size());
     std::ranges::transform(wide[0], wide[1], side.begin(), std::minus());
@@ -72,7 +72,7 @@ TEST(Spectral, GatesLimitsAndWidens) {
 }
 
 TEST(Spectral, DissolvesAnewOnTheBeatOfThePresentTempo) {
-    SetModule module("Spectral", {{"Dissolve", 0.1}, {"Sync", 1}, {"Rate", "1/4"}});
+    WarmModule module("Spectral", {{"Dissolve", 0.1}, {"Sync", 1}, {"Rate", "1/4"}});
     module.setTempo(60);
     const auto out = module.process(sine(8 * second, 1000, soft));
     int changes = 0;
@@ -89,34 +89,34 @@ TEST(Spectral, DissolvesAnewOnTheBeatOfThePresentTempo) {
 }
 
 TEST(GrainCloud, ShiftsThePitchAtTheSameLevel) {
-    SetModule octave("GrainCloud", {{"Pitch", 1}});
-    EXPECT_NEAR(toneGain(octave, 500, 1000), 0, 0.3);
-    SetModule snapped("GrainCloud", {{"Pitch", 0.2}, {"PitchQuantize", "Octaves"}, {"Direction", "Reverse"}});
-    EXPECT_NEAR(toneGain(snapped, 1000, 500), 0, 0.3);
+    WarmModule octave("GrainCloud", {{"Pitch", 1}});
+    EXPECT_NEAR(octave.gainDb(500, 1000), 0, 0.3);
+    WarmModule snapped("GrainCloud", {{"Pitch", 0.2}, {"PitchQuantize", "Octaves"}, {"Direction", "Reverse"}});
+    EXPECT_NEAR(snapped.gainDb(1000, 500), 0, 0.3);
 }
 
 TEST(GrainCloud, DelaysAndScatters) {
-    const auto delayed = SetModule("GrainCloud", {{"Delay", 0.25}}).process(clicks(second, {100}));
+    const auto delayed = WarmModule("GrainCloud", {{"Delay", 0.25}}).process(clicks(second, {100}));
     EXPECT_EQ(peaksOf(delayed[0], 0.2f), std::vector{12101});
 
-    SetModule module("GrainCloud", {{"Rate", 0.8}, {"RandomDelay", 0.3}, {"RandomPan", 1}, {"Length", 0.9}});
+    WarmModule module("GrainCloud", {{"Rate", 0.8}, {"RandomDelay", 0.3}, {"RandomPan", 1}, {"Length", 0.9}});
     const auto scattered = module.process(clicks(second, {100}));
     EXPECT_GE(peaksOf(scattered[0], 0.05f).size(), 3u);
     EXPECT_NE(scattered[0], scattered[1]);
 }
 
 TEST(GrainCloud, FullFeedbackHoldsTheSoundWithoutRunningAway) {
-    SetModule held("GrainCloud", {{"Feedback", 1}, {"FeedbackDelay", 0.25}});
+    WarmModule held("GrainCloud", {{"Feedback", 1}, {"FeedbackDelay", 0.25}});
     held.process(sine(second / 4, 500, 0.25f));
     held.render(4 * second);
     EXPECT_GT(peakOf(held.render(second / 4)), 0.15);
 
-    SetModule inTime("GrainCloud", {{"Attack", 0}, {"Feedback", 1}, {"FeedbackDelay", "100"}});
+    WarmModule inTime("GrainCloud", {{"Attack", 0}, {"Feedback", 1}, {"FeedbackDelay", "100"}});
     EXPECT_LT(peakOf(inTime.process(noise(8 * second, 0.25f))), 30);
 }
 
 TEST(GrainCloud, ALongerFeedbackDelayBringsNothingOldBack) {
-    SetModule module("GrainCloud", {}, 8000);
+    WarmModule module("GrainCloud", {}, 8000);
     module.process(noise(20 * 8000));
     module.process(silence(8000));
     module.set("FeedbackDelay", 1);

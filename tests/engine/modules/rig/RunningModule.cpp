@@ -31,7 +31,11 @@ StereoSignal impulse(int frames) {
 }
 
 StereoSignal silence(int frames) {
-    return {std::vector<float>(frames), std::vector<float>(frames)};
+    return constant(frames, 0);
+}
+
+StereoSignal constant(int frames, float level) {
+    return {std::vector(frames, level), std::vector(frames, level)};
 }
 
 StereoSignal sine(int frames, double hz, float level, double sampleRate) {
@@ -191,6 +195,12 @@ void RunningModule::choose(std::string_view key, const std::string& text) {
     const float value = module->getParameterInfo(indexOf(key))->type->valueFromText(text, -1);
     if (value < 0) throw std::invalid_argument(std::string(key) + " can't be " + text);
     set(key, value);
+}
+
+std::string RunningModule::shown(std::string_view key) {
+    const kxParameterType& type = *module->getParameterInfo(indexOf(key))->type;
+    const float value = module->getParameter(indexOf(key));
+    return type.getValueText(value) + type.getUnitText(value);
 }
 
 bool RunningModule::setText(std::string_view key, const std::string& text) {

@@ -18,6 +18,7 @@ using SurroundSignal = std::array<std::vector<float>, Zov::N4::N4Patch::channelC
 StereoSignal noise(int frames, float level = 0.5f);
 StereoSignal impulse(int frames);  // 1 at the start of both channels
 StereoSignal silence(int frames);
+StereoSignal constant(int frames, float level = 1);
 StereoSignal sine(int frames, double hz, float level = 0.5f, double sampleRate = 48000);
 
 // The largest magnitude; infinite when a sample isn't a number.
@@ -55,6 +56,7 @@ public:
     int indexOf(std::string_view key);                          // throws when the module has no such parameter
     void set(std::string_view key, float value) { module->setParameter(indexOf(key), value); }
     void choose(std::string_view key, const std::string& text);   // the value that shows this text
+    std::string shown(std::string_view key);                      // value and unit
     bool setText(std::string_view key, const std::string& text);  // of a data slot, such as a file's name
     void poll() { instance->pollObserver(); }
 

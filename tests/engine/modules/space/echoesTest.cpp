@@ -6,19 +6,19 @@ namespace {
 
 TEST(Delay, RoutesItsEchoesAsItsModeSays) {
     RunningModule delay("Delay", 44100);
-    setAll(delay, {{"Mix", 1}, {"Mode", 0.5f}, {"Feedback", 0.8f}, {"Ratio", 1}});
+    setAndRest(delay, {{"Mix", 1}, {"Mode", 0.5f}, {"Feedback", 0.8f}, {"Ratio", 1}});
     StereoSignal out = delay.process(impulse(44110));
     expectEchoes(out[0], {{22050, 0.997f}, {44100, 0.756f}});
     expectEchoes(out[1], {{11025, 0.997f}, {22050, 0.867f}, {33075, 0.754f}, {44100, 0.655f}});
 
     delay.reset();
-    setAll(delay, {{"Mode", 1}, {"Ratio", 0.504f}});
+    setAndRest(delay, {{"Mode", 1}, {"Ratio", 0.504f}});
     out = delay.process(leftImpulse(50000));
     expectEchoes(out[0], {{44100, 0.756f}});
     expectEchoes(out[1], {{22050, 0.997f}});
 
     delay.reset();
-    setAll(delay, {{"Mode", 0}, {"Ratio", 0}});  // only the longer tap is fed back
+    setAndRest(delay, {{"Mode", 0}, {"Ratio", 0}});  // only the longer tap is fed back
     out = delay.process(leftImpulse(44110));
     expectEchoes(out[0], {{11025, 0.499f}, {33075, 0.378f}});
     expectEchoes(out[1], {{22050, 0.499f}, {44100, 0.378f}});
@@ -28,7 +28,7 @@ TEST(Delays, FollowTheTempoWithoutAClick) {
     for (const char* type : {"Delay", "FinalDelay", "MultiTapDelay", "FilterTapDelay", "DiffuserDelay"}) {
         RunningModule delay(type), fresh(type);
         const char* const feedback = std::string_view(type) == "DiffuserDelay" ? "Fdbk" : "Feedback";
-        for (RunningModule* module : {&delay, &fresh}) setAll(*module, {{"Mix", 1}, {feedback, 0}});
+        for (RunningModule* module : {&delay, &fresh}) setAndRest(*module, {{"Mix", 1}, {feedback, 0}});
         StereoSignal tone = sine(5 * 48000, 50);
         for (auto& channel : tone)
             for (int i = 0; i < 4800; ++i) channel[i] *= static_cast<float>(i) / 4800;
@@ -38,9 +38,7 @@ TEST(Delays, FollowTheTempoWithoutAClick) {
         delay.process(part(0, 96000));
         delay.setTempo(97);
         const std::vector<float> out = delay.process(part(96000, 192000))[0];
-        float steepest = 0;
-        for (int i = 1; i < 96000; ++i) steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(steepest, 0.02f * peakOf(out)) << type;
+        EXPECT_LT(largestStep(out), 0.02f * peakOf(out)) << type;
 
         fresh.setTempo(97);
         EXPECT_NEAR(fresh.process(part(0, 192000))[0].back(), out.back(), 1e-3f) << type;
@@ -50,7 +48,7 @@ TEST(Delays, FollowTheTempoWithoutAClick) {
 TEST(DynamicDelay, DucksOrOpensItsEchoesByTheInput) {
     for (const float amount : {0.0f, 1.0f}) {
         RunningModule delay("DynamicDelay");
-        setAll(delay, {{"Mix", 1}, {"EnvMix", amount}, {"Feedback", 0}});
+        setAndRest(delay, {{"Mix", 1}, {"EnvMix", amount}, {"Feedback", 0}});
         const double during = levelAt(delay.process(noise(48000))[0], 0.6, 1);
         const double after = levelAt(delay.render(24000)[0], 0.4, 0.5);
         EXPECT_LT(amount == 0 ? during : after, -100);
@@ -58,19 +56,19 @@ TEST(DynamicDelay, DucksOrOpensItsEchoesByTheInput) {
     }
     RunningModule delay("DynamicDelay"), other("DynamicDelay");
     EXPECT_TRUE(tell(*delay, DataKey::FullyWet));
-    EXPECT_EQ(textOf(delay, "Time"), "500ms");
-    EXPECT_EQ(textOf(other, "Time"), "4");
+    EXPECT_EQ(delay.shown("Time"), "500ms");
+    EXPECT_EQ(other.shown("Time"), "4");
 }
 
 TEST(FinalDelay, SplitsOrCrossesItsSides) {
     RunningModule delay("FinalDelay");
-    setAll(delay, {{"Mix", 1}, {"Sync", 0}, {"Time", 0.25f}, {"Ratio", 0}, {"Feedback", 0}});
-    EXPECT_EQ(textOf(delay, "Time"), "251ms");
+    setAndRest(delay, {{"Mix", 1}, {"Sync", 0}, {"Time", 0.25f}, {"Ratio", 0}, {"Feedback", 0}});
+    EXPECT_EQ(delay.shown("Time"), "251ms");
     StereoSignal out = delay.process(impulse(48000));
     expectEchoes(out[0], {{6022, 0.823f}});
     expectEchoes(out[1], {{12045, 0.412f}});
 
-    setAll(delay, {{"Sync", 1}, {"Time", 0.44f}, {"Ratio", 0.5f}, {"Feedback", 0.5f}});
+    setAndRest(delay, {{"Sync", 1}, {"Time", 0.44f}, {"Ratio", 0.5f}, {"Feedback", 0.5f}});
     out = delay.process(leftImpulse(40000));
     expectEchoes(out[1], {{17999, 0.823f}});
     expectEchoes(out[0], {{35999, 0.34f}});
@@ -78,7 +76,7 @@ TEST(FinalDelay, SplitsOrCrossesItsSides) {
 
 TEST(FinalDelay, SingsAtItsResonanceUntilItIsCleared) {
     RunningModule delay("FinalDelay");
-    setAll(delay, {{"Mix", 1}, {"Time", 0}, {"Feedback", 1}, {"FdbkFilterReso", 1}});
+    setAndRest(delay, {{"Mix", 1}, {"Time", 0}, {"Feedback", 1}, {"FdbkFilterReso", 1}});
     delay.process(noise(480));
     delay.render(96000);
     const StereoSignal song = delay.render(48000);
@@ -98,7 +96,7 @@ TEST(FinalDelay, SingsAtItsResonanceUntilItIsCleared) {
 TEST(Diffusers, BeginEarlyOnOppositeSides) {
     for (const int second : {0, 1}) {
         RunningModule delay(second ? "DiffusorDelayMKII" : "DiffuserDelay");
-        setAll(delay, {{"Mix", 1}, {"Delay", 0.5f}});
+        setAndRest(delay, {{"Mix", 1}, {"Delay", 0.5f}});
         const StereoSignal out = delay.process(impulse(20000));
         EXPECT_EQ(echoFrames(out[second], 0.001f).at(0), 13906);
         EXPECT_EQ(echoFrames(out[1 - second], 0.001f).at(0), 13292);
@@ -113,7 +111,7 @@ TEST(Diffusers, BeginEarlyOnOppositeSides) {
 TEST(ReverbsAndDelays, AnswerAShortNoteHoweverLate) {
     const struct {
         const char* type;
-        Values values;
+        Settings settings;
         double seconds;  // in which nothing is to be heard
         float rate = 48000;
     } cases[] = {
@@ -134,11 +132,11 @@ TEST(ReverbsAndDelays, AnswerAShortNoteHoweverLate) {
         {"TapeDelay", {{"Time", 0.9f}}, 3.1, 96000},
         {"TapeDelay", {{"Time", 0.9f}, {"Speed", 0.5f}}, 6.3, 22050},
     };
-    for (const auto& [type, values, seconds, rate] : cases) {
+    for (const auto& [type, settings, seconds, rate] : cases) {
         SCOPED_TRACE(type);
         RunningModule module(type, rate);
         module.set("Mix", 1);
-        setAll(module, values);
+        setAndRest(module, settings);
         module.process(noise(static_cast<int>(rate) / 200));
         const std::vector<int> heard = echoFrames(module.render(static_cast<int>((seconds + 0.3) * rate))[1], 0.001f);
         ASSERT_FALSE(heard.empty());

@@ -7,14 +7,12 @@
 #include <utility>
 #include <vector>
 
-#include "tests/engine/modules/rig/RunningModule.h"
+#include "tests/engine/modules/rig/SetModule.h"
 #include "tests/support/signals.h"
 
-using Values = std::vector<std::pair<const char*, float>>;
-
 // Sets them and lets the module come to rest, so that nothing fades in.
-inline void setAll(RunningModule& module, const Values& values) {
-    for (const auto& [key, value] : values) module.set(key, value);
+inline void setAndRest(RunningModule& module, const Settings& settings) {
+    setAll(module, settings);
     module.ringOut(48000);
 }
 
@@ -49,10 +47,4 @@ inline double levelAt(const std::vector<float>& signal, double from, double to, 
 inline double decayPerSecond(RunningModule& module) {
     const StereoSignal tail = module.render(96000);
     return levelAt(tail[0], 0.5, 1) - levelAt(tail[0], 1.5, 2);
-}
-
-inline std::string textOf(RunningModule& module, const char* key) {
-    const int index = module.indexOf(key);
-    const kxParameterType& type = *module->getParameterInfo(index)->type;
-    return type.getValueText(module->getParameter(index)) + type.getUnitText(module->getParameter(index));
 }

@@ -109,7 +109,7 @@ TEST(SurroundRooms, FillTheirSpanInFrontAndMirrorItAtTheSides) {
 // Each work channel hears half of its own input and half of all five.
 TEST(SurroundReverb, KeepsEachChannelsReflectionsOnItsBus) {
     RunningModule reverb("SurroundReverb", 48000, 512, 6);
-    setAll(reverb, {{"Mix", 1}, {"ERGain", 0}, {"ERType", 0.2f}, {"HighCut", 1}});
+    setAndRest(reverb, {{"Mix", 1}, {"ERGain", 0}, {"ERType", 0.2f}, {"HighCut", 1}});
     SurroundSignal in;
     in[SurroundChannel::Centre] = impulse(2400)[0];
     in[SurroundChannel::LowFrequency] = noise(2400)[0];
@@ -134,7 +134,7 @@ TEST(SurroundReverb, KeepsEachChannelsReflectionsOnItsBus) {
 
 TEST(SurroundReverb, WidensAStereoStreamAndEndsAnEndlessTailWhenDisabled) {
     RunningModule reverb("SurroundReverb");
-    setAll(reverb, {{"RTimeMain", 1}});
+    setAndRest(reverb, {{"RTimeMain", 1}});
     reverb.process(noise(4800));
     EXPECT_EQ(channelWidth(reverb.flags), 5);
     EXPECT_LT(decayPerSecond(reverb), 1);

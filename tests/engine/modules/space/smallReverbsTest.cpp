@@ -8,7 +8,7 @@ namespace {
 
 TEST(EconomyReverb, AnswersAfterItsPreDelayAndDecaysAsSet) {
     RunningModule reverb("EconomyReverb");
-    setAll(reverb, {{"Mix", 1}, {"PreDelay", 0.5f}});
+    setAndRest(reverb, {{"Mix", 1}, {"PreDelay", 0.5f}});
     EXPECT_EQ(echoFrames(reverb.process(impulse(4800))[0], 1e-4f).at(0), 3001);
     for (const auto& [time, decay] : {std::pair(0.5f, 25.0), std::pair(1.0f, 9.0)}) {
         reverb.set("RevTime", time);
@@ -19,7 +19,7 @@ TEST(EconomyReverb, AnswersAfterItsPreDelayAndDecaysAsSet) {
 
 TEST(EconomyReverb, MutesForANewSizeThatComesInSmallSteps) {
     RunningModule reverb("EconomyReverb");
-    setAll(reverb, {{"Mix", 1}});
+    setAndRest(reverb, {{"Mix", 1}});
     reverb.process(noise(24000));
     reverb.set("Size", 0.9993f);
     const double level = levelAt(reverb.process(noise(24000))[0], 0.3, 0.45);
@@ -60,7 +60,7 @@ TEST(SpringReverb, ConvolvesAsAPlainSumDoes) {
 // Without diffusion the first two all-passes are plain delays, and the others pass a share at once.
 TEST(SpringReverb, RepeatsTheChirpAlongItsLines) {
     RunningModule reverb("SpringReverb", 44100);
-    setAll(reverb, {{"Mix", 1}, {"PreDelay", 0}, {"Diffusion", 0}, {"RevTime", 0}, {"Width", 1}});
+    setAndRest(reverb, {{"Mix", 1}, {"PreDelay", 0}, {"Diffusion", 0}, {"RevTime", 0}, {"Width", 1}});
     const StereoSignal out = reverb.process(impulse(22050));
     const auto peakAt = [&](int side, int frame) { return peakOf(std::span(out[side]).subspan(frame, 300)); };
     const float chirp = peakAt(0, 0), early = 0.25f * 0.25f * 0.5f * chirp;
@@ -92,14 +92,14 @@ StereoSignal burst(int frames, int length) {
 TEST(NonLinearReverb, GateStaysLevelAndStopsAtAnyRate) {
     for (const int rate : {48000, 96000}) {
         RunningModule reverb("NonLinearReverb", static_cast<float>(rate));
-        setAll(reverb, {{"Mix", 1}});
+        setAndRest(reverb, {{"Mix", 1}});
         const StereoSignal out = reverb.process(burst(rate, rate / 100));
         const double levels[] = {levelAt(out[0], 0.1, 0.15, rate), levelAt(out[0], 0.15, 0.2, rate),
                                  levelAt(out[0], 0.2, 0.25, rate)};
         EXPECT_LT(std::ranges::max(levels) - std::ranges::min(levels), 2.5) << rate;
         EXPECT_LT(levelAt(out[0], 0.35, 1, rate), levels[0] - 60) << rate;
 
-        setAll(reverb, {{"RevTime", 1}});
+        setAndRest(reverb, {{"RevTime", 1}});
         reverb.reset();
         const StereoSignal longest = reverb.process(burst(4 * rate, rate / 10));
         EXPECT_LT(levelAt(longest[0], 3, 4, rate), levelAt(longest[0], 0.5, 1, rate) - 60) << rate;
@@ -116,12 +116,12 @@ TEST(NonLinearReverb, GateClosesAfterLoudSoundAndAfterAChangeInIt) {
 
 TEST(NonLinearReverb, ReverseSwellsBeforeTheDelayedDrySound) {
     RunningModule reverb("NonLinearReverb");
-    setAll(reverb, {{"Mix", 1}, {"Shape", 1}, {"Width", 0}});
+    setAndRest(reverb, {{"Mix", 1}, {"Shape", 1}, {"Width", 0}});
     const StereoSignal out = reverb.process(burst(48000, 480));
     EXPECT_GT(levelAt(out[0], 0.15, 0.25), levelAt(out[0], 0, 0.05) + 15);
     EXPECT_NEAR(levelDb(out[1]) - levelDb(out[0]), 20 * std::log10(1.155), 0.01);
 
-    setAll(reverb, {{"Mix", 0}, {"DryDelay", 0.5f}});
+    setAndRest(reverb, {{"Mix", 0}, {"DryDelay", 0.5f}});
     const StereoSignal dry = reverb.process(leftImpulse(48000));
     expectEchoes(dry[0], {{18000, 1}});
     expectEchoes(dry[1], {});

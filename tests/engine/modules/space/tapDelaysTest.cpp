@@ -11,7 +11,7 @@ namespace {
 
 TEST(MultiTapDelay, PlaysItsPatternAndRepeatsIt) {
     RunningModule delay("MultiTapDelay");
-    setAll(delay, {{"Mix", 1}, {"Delay", 0.25f}});
+    setAndRest(delay, {{"Mix", 1}, {"Delay", 0.25f}});
     const StereoSignal out = delay.process(leftImpulse(31000));
     expectEchoes(out[0], {{6000, 0.472f}, {9000, 0.472f}, {15000, 0.6675f}, {24000, 0.472f}, {30000, 0.233f}});
     expectEchoes(out[1], {{6000, 0.472f}, {9000, 0.472f}, {18000, 0.6675f}, {24000, 0.472f}, {30000, 0.233f}});
@@ -19,7 +19,7 @@ TEST(MultiTapDelay, PlaysItsPatternAndRepeatsIt) {
 
 TEST(MultiTapDelay, RepeatsOnlyTheTapsBehindThePlaceThatIsFed) {
     RunningModule delay("MultiTapDelay");
-    setAll(delay, {{"Mix", 1}, {"Delay", 0.25f}, {"To", 0.6f}});  // from 24000 back to 15000
+    setAndRest(delay, {{"Mix", 1}, {"Delay", 0.25f}, {"To", 0.6f}});  // from 24000 back to 15000
     EXPECT_EQ(echoFrames(delay.process(leftImpulse(37000))[1]),
               (std::vector{6000, 9000, 18000, 24000, 27000, 33000, 36000}));
 }
@@ -28,10 +28,10 @@ TEST(MultiTapDelay, TellsItsEditorWhatItNeeds) {
     RunningModule delay("MultiTapDelay"), other("MultiTapDelay");
     delay.set("Sync", 0);
     const kxParameterType* type = delay->getParameterInfo(delay.indexOf("Tap1Delay"))->type;
-    EXPECT_EQ(textOf(other, "Tap1Delay"), "2.00/16th");
+    EXPECT_EQ(other.shown("Tap1Delay"), "2.00/16th");
     EXPECT_EQ(type->getValueText(0.25f), "250") << "whoever was asked last";
     EXPECT_FLOAT_EQ(type->valueFromText("500", 0), 0.5f);
-    EXPECT_EQ(textOf(delay, "Delay"), "1.00s");
+    EXPECT_EQ(delay.shown("Delay"), "1.00s");
 
     other.choose("Preset", "Three Swung");
     EXPECT_EQ((ask<std::array<float, 20>>(*other, 28).value()[5]), 0.813f);
@@ -50,7 +50,7 @@ TEST(MultiTapSurround, WalksItsEchoesAroundTheRoom) {
     delay.choose("Preset", "Four Taps");
     const auto preset = ask<std::array<float, 25>>(*delay, 34).value();
     for (int i = 0; i < 25; ++i) delay->setParameter(9 + i, preset[i]);
-    setAll(delay, {{"Mix", 1}, {"Delay", 0.25f}, {"Feedback", 0}});
+    setAndRest(delay, {{"Mix", 1}, {"Delay", 0.25f}, {"Feedback", 0}});
     SurroundSignal in;
     in[SurroundChannel::Centre] = impulse(25000)[0];
     const SurroundSignal out = delay.processAll(in);
@@ -63,13 +63,13 @@ TEST(MultiTapSurround, WalksItsEchoesAroundTheRoom) {
 
 TEST(MultiTapSurround, DoesNotHearItselfWhileItIsMuted) {
     RunningModule delay("MultiTapSurround");
-    setAll(delay, {{"Mix", 0.7f},
-                   {"Delay", 0},
-                   {"Tap1Rear", 1},
-                   {"Tap2Rear", 1},
-                   {"Tap3Rear", 1},
-                   {"Tap4Rear", 1},
-                   {"Tap5Rear", 1}});
+    setAndRest(delay, {{"Mix", 0.7f},
+                       {"Delay", 0},
+                       {"Tap1Rear", 1},
+                       {"Tap2Rear", 1},
+                       {"Tap3Rear", 1},
+                       {"Tap4Rear", 1},
+                       {"Tap5Rear", 1}});
     const auto rearLevel = [&] {
         const StereoSignal in = noise(4800);
         return levelDb(delay.processAll({in[0], in[1]})[SurroundChannel::SideLeft]);
@@ -84,11 +84,11 @@ TEST(MultiTapSurround, DoesNotHearItselfWhileItIsMuted) {
     EXPECT_NEAR(rearLevel(), before - 1, 1);
 }
 
-void leaveOnlyLastTap(RunningModule& delay, const Values& values) {
+void leaveOnlyLastTap(RunningModule& delay, const Settings& settings) {
     for (int tap = 1; tap < 8; ++tap) delay.set("Tap" + std::to_string(tap), 0);
     delay.set("Tap8Filter", 0);
     delay.set("Mix", 1);
-    setAll(delay, values);
+    setAndRest(delay, settings);
 }
 
 TEST(FilterTapDelay, RepeatsAtTheLinkedOrItsOwnDelay) {
@@ -115,7 +115,7 @@ TEST(FilterTapDelay, FiltersEachTapForItself) {
             module->set(name + "Cutoff", 0.5f);  // 800 Hz
             module->set(name + "Reso", 0.5f);
             module->set(name + "Filter", module == &open ? 0 : static_cast<float>(1 + tap % 3) / 3);
-            setAll(*module, {{"Mix", 1}, {"Feedback", 0}, {"MasterDelay", 0}});
+            setAndRest(*module, {{"Mix", 1}, {"Feedback", 0}, {"MasterDelay", 0}});
         }
         const std::vector<float> heard = delay.process(noise(9600))[0], in = open.process(noise(9600))[0];
         const double damping = 0.525, c = 1 - std::cos(2 * std::numbers::pi * 800 / 48000), r = damping * 0.5 * c;
@@ -136,7 +136,7 @@ TEST(FilterTapDelay, ShiftsByAnOctaveAsItsDepthShows) {
         RunningModule delay("FilterTapDelay");
         leaveOnlyLastTap(delay,
                          {{"Feedback", 0}, {"MasterDelay", 0}, {"ModMode", 1}, {"ModRate", 0}, {"ModDepth", depth}});
-        EXPECT_EQ(textOf(delay, "ModDepth"), depth > 0 ? "+12.00" : "-12.00");
+        EXPECT_EQ(delay.shown("ModDepth"), depth > 0 ? "+12.00" : "-12.00");
         const std::vector<float> out = delay.process(sine(48000, 1000))[0];
         EXPECT_NEAR(toneDb(std::span(out).last(24000), hz, 48000), 20 * std::log10(0.695), 0.2);
     }
@@ -145,7 +145,7 @@ TEST(FilterTapDelay, ShiftsByAnOctaveAsItsDepthShows) {
 TEST(TapeDelay, RepeatsWeakerOrLouderUntilTheTapeSaturates) {
     const auto repeats = [](float feedback, bool disabled) {
         RunningModule delay("TapeDelay");
-        setAll(delay, {{"Mix", 1}, {"Highpass", 0}, {"Flutter", 0}, {"Feedback", feedback}});
+        setAndRest(delay, {{"Mix", 1}, {"Highpass", 0}, {"Flutter", 0}, {"Feedback", feedback}});
         if (disabled) delay->patchDisabled();
         StereoSignal tone = sine(9600, 1000, 0.003f);
         for (auto& channel : tone) channel.resize(10 * 48000);
@@ -163,7 +163,7 @@ TEST(TapeDelay, RepeatsWeakerOrLouderUntilTheTapeSaturates) {
 TEST(TapeDelay, SpeedSetsTheTimeAndBendsWhatIsOnTheTape) {
     for (const float rate : {48000.0f, 96000.0f}) {
         RunningModule delay("TapeDelay", rate);
-        setAll(delay, {{"Mix", 1}, {"Flutter", 0}, {"Feedback", 0}, {"Sync", 1}, {"Time", 1}, {"Speed", 0.5f}});
+        setAndRest(delay, {{"Mix", 1}, {"Flutter", 0}, {"Feedback", 0}, {"Sync", 1}, {"Time", 1}, {"Speed", 0.5f}});
         const int second = static_cast<int>(rate);
         // Two bars don't fit the tape: one does, and takes twice its time.
         EXPECT_NEAR(echoFrames(delay.process(sine(5 * second, 500, 0.1f, rate))[0], 0.01f).at(0), 4 * second, 20);
@@ -175,7 +175,7 @@ TEST(TapeDelay, SpeedSetsTheTimeAndBendsWhatIsOnTheTape) {
 
 TEST(TapeDelay, HoldsItsEchoesWhileTheTapeStands) {
     RunningModule delay("TapeDelay");
-    setAll(delay, {{"Mix", 1}, {"Time", 0.5f}, {"Feedback", 0}});
+    setAndRest(delay, {{"Mix", 1}, {"Time", 0.5f}, {"Feedback", 0}});
     delay.process(sine(4800, 1000));
     delay.set("Speed", 0);
     EXPECT_EQ(delay.ringOut(6 * 48000)[0].size() / 48000, 6u);

@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <set>
 
-#include "tests/engine/modules/tone/measuring.h"
+#include <cmath>
+
+#include "tests/engine/modules/rig/SetModule.h"
+#include "tests/support/signals.h"
 
 namespace {
 

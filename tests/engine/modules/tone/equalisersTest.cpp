@@ -2,8 +2,11 @@
 
 #include <cstring>
 
+#include <cmath>
+
 #include "framework/keyedData.h"
-#include "tests/engine/modules/tone/measuring.h"
+#include "tests/engine/modules/rig/SetModule.h"
+#include "tests/support/signals.h"
 
 using namespace zovPlugin;
 

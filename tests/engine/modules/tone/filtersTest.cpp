@@ -1,7 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "framework/keyedData.h"
-#include "tests/engine/modules/tone/measuring.h"
+#include "tests/engine/modules/rig/SetModule.h"
+#include "tests/support/signals.h"
 
 namespace {
 

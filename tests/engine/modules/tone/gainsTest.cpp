@@ -1,7 +1,10 @@
 // What all of the group are asked: their gain at some frequencies, and how they take a knob that jumps.
 #include <gtest/gtest.h>
 
-#include "tests/engine/modules/tone/measuring.h"
+#include <cmath>
+
+#include "tests/engine/modules/rig/SetModule.h"
+#include "tests/support/signals.h"
 
 namespace {
 
@@ -80,8 +83,8 @@ TEST_P(EveryKnob, JumpsFromEndToEndWithoutGettingLoud) {
     SetModule module(GetParam());
     const int count = module->getParameterCount(false);
     for (int i = 0; i < count; ++i)
-        for (const auto& [key, value] : stagesOn)
-            if (key == module->getParameterInfo(i)->key) module.set(key, value);
+        for (const Setting& setting : stagesOn)
+            if (setting.key == module->getParameterInfo(i)->key) module.set(setting.key, setting.value);
 
     StereoSignal music = noise(14400, 0.15f);
     const StereoSignal bass = sine(14400, 110, 0.3f);

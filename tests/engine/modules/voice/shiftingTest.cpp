@@ -119,7 +119,7 @@ TEST(VocalDoubler, SingsALittleOffWithoutClicksInAnyBlock) {
     EXPECT_GT(lowest, 0);
     EXPECT_GT(highest - lowest, 20);
     EXPECT_LT(highest, 125);
-    EXPECT_LT(steepest(secondHalf(output)), 1.455 * 0.5 * 2 * std::numbers::pi * 240 / second);
+    EXPECT_LT(largestStep(secondHalf(output)), 1.455 * 0.5 * 2 * std::numbers::pi * 240 / second);
 }
 
 TEST(VocalDoubler, StaysInTimeAfterPausesAndSingsToTheEnd) {
@@ -143,7 +143,7 @@ TEST(VocalDoubler, EndsWithTheCountThatWasSetLast) {
         const auto output = processInPieces(group, sine(second, 200), 960, [&](int piece) {
             if (piece < std::ssize(counts)) group.choose("VoiceNum", counts[piece]);
         });
-        EXPECT_LT(steepest(output[0]), 0.06f);
+        EXPECT_LT(largestStep(output[0]), 0.06f);
         return levelDb(secondHalf(output[0]));
     };
     EXPECT_NEAR(levelAfter({"8", "4", "8"}), levelAfter({"8"}), 0.01);
@@ -197,7 +197,7 @@ TEST(PitchShifter, ChangesItsModeInADipOf20Milliseconds) {
     const auto change = std::span(output).subspan(second / 4);
     EXPECT_LT(peakOf(change.subspan(470, 20)), 0.02f);
     EXPECT_GT(peakOf(change.subspan(960, 960)), 0.4f);
-    EXPECT_LT(steepest(change), 0.025f);
+    EXPECT_LT(largestStep(change), 0.025f);
 }
 
 }  // namespace

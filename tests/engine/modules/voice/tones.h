@@ -62,13 +62,6 @@ inline double centsOff(std::span<const float> signal, double hz) {
            std::log2(1 + std::arg(late / early) / (2 * std::numbers::pi) * second / static_cast<double>(period) / hz);
 }
 
-// The largest step from one frame to the next.
-inline float steepest(std::span<const float> signal) {
-    float step = 0;
-    for (std::size_t i = 1; i < signal.size(); ++i) step = std::max(step, std::abs(signal[i] - signal[i - 1]));
-    return step;
-}
-
 // Runs one signal through in pieces, with something to do before each.
 template <typename Between>
 StereoSignal processInPieces(RunningModule& module, const StereoSignal& input, int piece, Between between) {
