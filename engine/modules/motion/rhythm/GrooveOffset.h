@@ -1,8 +1,7 @@
 // Lets an effect follow the groove of a sequencer above it.
 #pragma once
 
-#include <array>
-
+#include "engine/patterns/groove.h"
 #include "framework/kxDSP.h"
 
 namespace Zov::N4 {
@@ -16,7 +15,7 @@ public:
     double at(double time, const kxStreamInfo& stream) const;
 
 private:
-    std::array<Relaxed<float>, 16> offsets_;  // of the sixteenths of a bar
+    SharedGrooveTable offsets_;
     int untilAsking_ = 1;
 };
 
