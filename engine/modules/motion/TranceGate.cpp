@@ -240,12 +240,14 @@ private:
 
     // The step lasts until the grid's next point, so that all which was early or late is made up for.
     SongStep startClock(int frame) {
+        constexpr double earliest = 0.05;  // quarter notes before its point, from when on a step counts as begun
         const double now = songTime(*stream_, frame), rate = stepsPerQuarterNote[stepOf(Rate)];
-        const SongStep place((now + 0.05) * rate);
-        const double end = static_cast<double>(place.number + 1) / rate;
-        const double frames = (end + groove_.at(end, *stream_) - now) * stream_->samplesPerQuarterNote();
-        const double swing = (place.inCycle(2) ? 1 : -1) * getParameter(Swing) / 6;
-        envelope_.phaseStep = frames > 0 ? static_cast<float>((1 + swing) / frames) : 0.01f;
+        const SongStep place((now + earliest) * rate);
+        const double end = static_cast<double>(place.number + 1) / rate, length = end + groove_.at(end, *stream_) - now;
+        double pace = 1 + (place.inCycle(2) ? 1 : -1) * getParameter(Swing) / 6;
+        if (pace > 1 && now + length / pace < end - earliest) pace = 1;  // or it would start a second time
+        envelope_.phaseStep =
+            length > 0 ? static_cast<float>(pace / (length * stream_->samplesPerQuarterNote())) : 0.01f;
         envelope_.phase = 0;
         return place;
     }

@@ -135,6 +135,18 @@ TEST(TranceGate, ShapesEveryStepAndFiltersIt) {
     EXPECT_GT(gain("BP", 500) - std::max(gain("BP", 100), gain("BP", 3000)), 12);
 }
 
+TEST(TranceGate, SwingStartsEveryStepOnce) {
+    for (const auto& [rate, frames] : {std::pair("1/16 note", 6000), {"1/8 note", 12000}, {"1/2 note", 48000}})
+        for (const double swing : {0.3, 0.8, 1.0}) {
+            SetModule module("TranceGate",
+                             {{"FilterMode", "Off"}, {"Rate", rate}, {"Swing", swing}, {"Gate", 0}, {"Release", 0.1}});
+            const std::vector<int> starts = peaksOf(module.process(constant(15 * frames / 2))[0], 0.01f);
+            ASSERT_EQ(starts.size(), 8u) << rate << " " << swing;
+            EXPECT_NEAR(starts[1] - starts[0], frames / (1 - swing / 6), 0.02 * frames) << rate << " " << swing;
+            EXPECT_NEAR(starts[6] - starts[0], 6 * frames, 1250) << rate << " " << swing;
+        }
+}
+
 TEST(TranceGate, StoresOnlyPatternsThatWereSetOrEdited) {
     enum { Slot1 = 13, Slot2, ChangeCount = 47, StepCount, Edited, Editor1 };
     WarmModule module("TranceGate", {{"FilterMode", "Off"}});
