@@ -76,6 +76,7 @@ private:
         pieceLeft_ = 0;
     }
 
+    // Even in decibels at a power of 1; the higher it is, the sooner the gain is back.
     void recover() {
         if (pieceLeft_-- > 0) {
             curve_ += pieceStep_;

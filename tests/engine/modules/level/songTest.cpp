@@ -63,6 +63,8 @@ TEST(Pumper, DivesHoldsAndRecoversWithoutAStep) {
     EXPECT_NEAR(gain[400], 0.05, 0.001);
     EXPECT_NEAR(gain[552 + 8880], 0.04 + 0.96 * 0.1, 0.001);  // half of 370 ms
     EXPECT_EQ(gain[18400], 1);
+    pumper.set("ReleaseShape", 0.5f);  // the higher, the sooner it is back
+    EXPECT_NEAR(gains(pumper, 24000)[552 + 1776], 0.04 + 0.96 * std::pow(0.01, std::pow(0.9, 10)), 0.002);
 
     pumper.choose("Speed", "1/8");
     pumper.set("ReleaseShape", 0.1f);
