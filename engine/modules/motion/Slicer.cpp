@@ -88,13 +88,12 @@ private:
 
     void settle() override {  // the next sound finds its slot in the song
         tap_ = Tap{};
-        untilSlot_ = recorded_ = 0;
+        untilSlot_ = 0;
     }
 
     void render(const Block& block) override {
         for (int i = 0; i < block.frames; ++i) {
             ring_.push(frameAt(block, i));
-            recorded_ = std::min(recorded_ + 1, longestDelay_);
             if (untilSlot_ < 0.1) startSlot(i);
             --untilSlot_;
             StereoFrame y = read(tap_);
@@ -110,7 +109,7 @@ private:
     StereoFrame read(Tap& tap) const {
         const double delay = tap.delay + tap.reversed;
         tap.reversed += tap.reversedStep;
-        return delay < recorded_ ? ring_.twoTaps(delay, 0.5f) * tap.gain : StereoFrame{};
+        return delay < longestDelay_ ? ring_.twoTaps(delay, 0.5f) * tap.gain : StereoFrame{};
     }
 
     // The one that starts nearest to now; it ends on the grid.
@@ -142,7 +141,6 @@ private:
     Tap tap_, tapBefore_;
     float fade_ = 1, fadeStep_ = 0;
     double untilSlot_ = 0, longestDelay_ = 0;  // frames
-    double recorded_ = 0;                      // frames since the last rest: what lies before it may be of any age
     StereoRing ring_;
 };
 

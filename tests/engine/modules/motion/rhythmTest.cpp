@@ -252,13 +252,6 @@ TEST(Slicer, GoesOnAfterARunBackwardsBeyondItsMemory) {
         EXPECT_NEAR(out[static_cast<int>(seconds * 8000)], level, 1e-4) << seconds;
 }
 
-TEST(Slicer, PlaysNothingFromBeforeARest) {
-    SetModule module("Slicer", {{"Pattern", "<<<<"}, {"StepLength", "1/2"}}, 8000);
-    module.process(noise(4 * 8000));
-    module.render(20 * 8000);
-    EXPECT_EQ(peakOf(module.process(silence(4 * 8000))), 0);
-}
-
 TEST(Stutter, SweepRaisesEachRepeat) {
     WarmModule module("Stutter", {{"IntervalLength", "1/4"}, {"NumSteps", "4"}, {"Sweep", 1}, {"Width", 1}});
     const auto out = module.process(sine(4 * sixteenth, 1000));
