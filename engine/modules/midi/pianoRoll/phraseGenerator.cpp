@@ -7,120 +7,12 @@
 
 #include "engine/dsp/halfNormal.h"
 #include "engine/patterns/phraseLists.h"
+#include "engine/patterns/phraseTemplates.h"
 
 namespace Zov::N4::pianoRoll {
 namespace {
 
-struct Beat {
-    double start, length;
-};
-using Rhythm = std::vector<Beat>;    // a bar of four units
-using Melody = std::array<int, 16>;  // semitones above the root, for each sixteenth
-
-// clang-format off
-const Rhythm rhythms[] = {
-    {{0, 0.25}, {0.25, 0.25}, {0.5, 0.25}, {0.75, 0.25}, {1, 0.25}, {1.25, 0.25}, {1.5, 0.25},
-     {1.75, 0.25}, {2, 0.25}, {2.25, 0.25}, {2.5, 0.25}, {2.75, 0.25}, {3, 0.25}, {3.25, 0.25},
-     {3.5, 0.25}, {3.75, 0.25}},
-    {{0, 0.5}, {0.5, 0.5}, {1, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.5, 0.5}, {3, 0.5},
-     {3.5, 0.5}},
-    {{0, 0.25}, {0.5, 0.5}, {1, 0.25}, {1.5, 0.5}, {2, 0.25}, {2.5, 0.5}, {3, 0.25},
-     {3.5, 0.5}},
-    {{0, 0.5}, {0.5, 0.5}, {1, 0.25}, {1.5, 0.25}, {1.75, 0.25}, {2, 0.25}, {2.5, 0.5},
-     {3, 0.25}, {3.5, 0.25}, {3.75, 0.25}},
-    {{0.5, 0.5}, {1.5, 0.5}, {2.5, 0.5}, {3.5, 0.5}},
-    {{0.5, 1}, {1.5, 1}, {2.5, 1}, {3.5, 1}},
-    {{0.5, 0.25}, {0.75, 0.25}, {1.5, 0.25}, {1.75, 0.25}, {2.5, 0.25}, {2.75, 0.25}, {3.5, 0.25},
-     {3.75, 0.25}},
-    {{0, 0.25}, {0.25, 0.25}, {0.5, 0.1}, {1.5, 1}, {2.5, 1}, {3.5, 1}},
-    {{0, 1}, {2.5, 0.5}},
-    {{0, 2}, {2.5, 1}},
-    {{0, 1}, {1.75, 0.25}, {2.5, 0.5}},
-    {{0, 0.5}, {1.75, 0.25}, {2.25, 0.25}, {2.75, 0.25}, {3.25, 0.25}, {3.5, 0.25}, {3.75, 0.25}},
-    {{0, 0.5}, {1.25, 0.5}, {1.75, 0.25}, {2.25, 0.25}, {2.75, 0.25}, {3.25, 0.25}, {3.75, 0.25}},
-    {{0, 0.25}, {0.75, 0.25}, {1.5, 0.25}, {2.25, 0.25}, {3, 0.25}, {3.75, 0.25}, {3.75, 0.25}},
-    {{0, 0.5}, {0.75, 0.5}, {1.5, 0.5}, {2.25, 0.5}, {3, 0.5}, {3.75, 0.5}, {3.75, 0.5}},
-    {{0, 0.5}, {0.75, 0.25}, {1.5, 0.5}, {2.25, 0.25}, {3, 0.5}, {3.75, 0.25}, {3.75, 0.5}},
-    {{0, 0.5}, {0.75, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.75, 0.5}, {3.5, 0.5}},
-    {{0.75, 0.5}, {1.5, 0.5}, {2.75, 0.5}, {3.5, 0.5}},
-    {{0.75, 0.5}, {1.5, 0.75}, {2.75, 0.5}, {3.5, 0.75}},
-    {{0, 0.5}, {1, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.5, 0.5}, {3, 0.5}},
-    {{0, 0.5}, {1, 0.5}, {1.5, 0.5}, {2.5, 0.5}, {3, 0.5}},
-    {{0, 1}, {1, 0.5}, {1.5, 0.5}, {2.25, 0.75}, {3, 0.5}},
-};
-
-constexpr Melody melodies[] = {
-    { 0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12},
-    { 0,  7,  0,  7,  0,  7,  0,  5,  0,  7,  0,  7,  0,  7,  0,  5},
-    { 0,  3,  0,  7,  0,  3,  0,  7,  0,  3,  0,  7,  0,  3,  0,  7},
-    { 0,  7,  0,  7,  0, 12,  0, 12,  0,  7,  0,  7,  0, 12,  0, 12},
-    { 0,  3,  0,  2,  0,  3,  0,  2,  0,  3,  0,  2,  0,  3,  0,  2},
-    { 0,  3,  0,  3,  0,  3,  0, -2,  0,  3,  0,  3,  0,  3,  0, -2},
-    { 0,  0,  3,  3,  7,  7,  5,  5,  0,  0,  3,  3,  7,  7,  5,  5},
-    { 0,  0,  3,  3,  0,  0,  7,  7,  0,  0,  3,  3,  0,  0,  7,  7},
-    { 0,  0,  3,  3,  0,  0,  7,  7,  0,  0,  3,  3,  5,  5,  7,  7},
-    { 0,  0,  0,  0,  5,  7,  5,  7,  0,  0,  0,  0,  5,  7,  5,  7},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  3,  3,  5,  5,  7,  7},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  3,  2,  5,  3,  7,  5},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  3,  3,  7,  7, -2, -2},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  7,  7, 12, 12, 10, 10},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  1},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
-    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  2,  3,  4},
-    { 0,  0, 12, 12,  0,  0, 12, 12,  0,  0, 12, 12,  0,  0, 12, 12},
-    { 0,  0, 12, 14,  0,  0, 12, 14,  0,  0, 12, 14,  0,  0, 12, 14},
-    { 0,  0, 10, 12,  0,  0, 12, 14,  0,  0, 10, 12,  0,  0, 12, 14},
-    { 0,  0, 10, 12,  0,  0, 10, 12,  0,  0, 10, 12,  0,  0, 10, 12},
-    { 0,  0,  7, 12,  0,  0,  7, 12,  0,  0,  7, 12,  0,  0,  7, 12},
-    { 0,  0,  7, 14,  0,  0,  7, 14,  0,  0,  7, 14,  0,  0,  7, 14},
-    { 0,  0,  5, 12,  0,  0,  7, 14,  0,  0,  5, 12,  0,  0,  7, 14},
-    { 0,  0,  5, 12,  0,  0,  5, 12,  0,  0,  5, 12,  0,  0,  5, 12},
-    {-2,  0,  3, -2,  0,  3, -2,  0,  3, -2,  0,  3, -2,  0,  3,  0},
-    { 0,  3,  7,  0,  3,  7,  0,  3,  7,  0,  3,  7,  0,  3,  7, -2},
-    { 0,  0, 12,  0,  0, 12,  0,  0, 12,  0,  0, 12,  0,  0, 12, 12},
-    {-2, -2,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
-    {-2, -2,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
-    {-5, -5,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
-    {-5, -5,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
-};
-// clang-format on
-
-// What makes two rhythms or two melodies alike.
-using Features = std::array<double, 2>;
-
-Features rhythmFeatures(double notesPerUnit, double meanLength) {
-    return {notesPerUnit / 4, meanLength / 2};
-}
-
-Features featuresOf(const Rhythm& rhythm) {
-    const auto count = static_cast<double>(rhythm.size());
-    double lengths = 0;
-    for (const Beat& beat : rhythm) lengths += beat.length;
-    return rhythmFeatures(count / 4, lengths / count);
-}
-
-// Range and mean interval.
-Features featuresOf(std::span<const int> pitches) {
-    int low = 127, high = 0, way = 0;
-    for (std::size_t i = 0; i < pitches.size(); ++i) {
-        low = std::min(low, pitches[i]);
-        high = std::max(high, pitches[i]);
-        if (i > 0) way += std::abs(pitches[i] - pitches[i - 1]);
-    }
-    return {(high - low) / 15.0, pitches.size() < 2 ? 1 : way / static_cast<double>(pitches.size() - 1) / 12};
-}
-
-// `remoteness` 0 is the template that is most alike, 1 the least.
-template <typename Template, std::size_t count>
-const Template& pick(const Template (&templates)[count], const Features& wanted, double remoteness) {
-    std::array<std::pair<double, const Template*>, count> order;
-    for (std::size_t i = 0; i < count; ++i) {
-        const Features own = featuresOf(templates[i]);
-        order[i] = {std::hypot(own[0] - wanted[0], own[1] - wanted[1]), &templates[i]};
-    }
-    std::ranges::sort(order);
-    return *order[std::min(static_cast<std::size_t>(remoteness * count), count - 1)].second;
-}
+using phraseTemplates::Beat, phraseTemplates::Melody, phraseTemplates::Rhythm;
 
 int rootOf(const Phrase& phrase) {
     std::array<int, 12> uses{};
@@ -162,14 +54,14 @@ private:
             played += note.start < model_.loop.end;
             lengths += note.length;
         }
-        return pick(rhythms, rhythmFeatures(played / model_.loop.end, lengths / model_.count()),
-                    halfNormal(noise_) * remoteness);
+        return phraseTemplates::pickRhythm(played / model_.loop.end, lengths / model_.count(),
+                                           halfNormal(noise_) * remoteness);
     }
 
     const Melody& pickMelody(double remoteness) {
         std::vector<int> pitches;
         for (const Note& note : model_.notes) pitches.push_back(note.pitch);
-        return pick(melodies, featuresOf(pitches), noise_.unit() * remoteness);
+        return phraseTemplates::pickMelody(pitches, 16, noise_.unit() * remoteness);
     }
 
     Phrase buildPhrase(const Rhythm& rhythm, const Melody& melody) const {

@@ -1,14 +1,14 @@
 #include "engine/modules/midi/polyPhrase/PolyPhraseRandomize.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <numeric>
-#include <span>
 
 #include "engine/dsp/halfNormal.h"
-#include "engine/modules/midi/polyPhrase/phraseTemplates.h"
 #include "engine/patterns/phraseLists.h"
+#include "engine/patterns/phraseTemplates.h"
 
 namespace Zov::N4::polyPhrase {
 namespace {
@@ -23,6 +23,35 @@ void sortByStart(Notes& notes) {
 }
 
 // Keys
+
+// clang-format off
+// Pitch classes above the root, from the narrowest scale to the widest.
+constexpr int scaleCount = 14;
+constexpr std::initializer_list<int> scales[scaleCount] = {
+    {0}, {0, 7}, {0, 4, 7}, {0, 4, 5, 7}, {0, 3, 7}, {0, 3, 5, 7},
+    {0, 4, 5, 7, 11}, {0, 3, 5, 7, 10}, {0, 4, 5, 7, 10},
+    {0, 2, 4, 5, 7, 9, 11}, {0, 2, 3, 5, 7, 8, 10}, {0, 2, 4, 5, 7, 9, 10},
+    {0, 1, 3, 4, 5, 7, 9, 11}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11},
+};
+
+// For each scale itself, and then ever less related ones.
+constexpr int relatedScales[scaleCount][scaleCount] = {
+    { 0,  1,  3,  4,  2,  5,  7,  6,  8,  9, 10, 11, 12, 13},
+    { 1,  3,  4,  0,  2,  5,  7,  6,  8,  9, 10, 11, 12, 13},
+    { 2,  3,  6,  8,  9, 10,  9,  0,  1,  8,  9, 11, 12, 13},
+    { 3,  2,  6,  8,  9, 10,  9,  0,  1, 11,  9,  9, 11, 13},
+    { 4,  5,  7,  1,  2, 10,  5,  0, 10, 10, 10, 10, 13, 13},
+    { 5,  4,  7,  1,  2, 10,  5,  0, 10, 10, 10, 10, 12, 13},
+    { 6,  2,  3,  8,  9, 10,  9,  0,  1, 11, 10, 10, 11, 13},
+    { 7,  4,  5,  1,  2, 10,  5,  0, 10, 10, 10, 10, 12, 13},
+    { 8,  2,  3,  6,  9, 10,  9,  0,  1, 11, 10, 10, 11, 13},
+    { 9,  2,  3,  6, 11, 10,  9,  0,  1, 11, 10, 10, 11, 13},
+    {10,  4,  5,  1,  2,  7,  5,  0, 10, 10, 10, 10, 12, 13},
+    {11,  8,  3,  6,  9, 10,  9,  0,  1,  2, 10, 10, 11, 13},
+    {12, 12, 12, 13, 13, 13,  1,  2,  3,  4,  5,  6,  7,  8},
+    {13, 12, 11,  1, 10,  2,  9,  3,  8,  4,  7,  5,  6,  0},
+};
+// clang-format on
 
 struct Key {
     int scale, root;
@@ -118,50 +147,7 @@ Notes mergeChordLayers(const Notes& melody, const std::vector<Notes>& chords) {
     return merged;
 }
 
-// Templates
-
-// Density and mean length of a rhythm, or range and mean step of a melody.
-using Features = std::array<double, 2>;
-
-template <typename Beats>
-Features rhythmFeatures(const Beats& beats, double end) {
-    const auto beyond = std::ranges::find_if(beats, [end](const auto& beat) { return beat.start >= end; });
-    const auto addLength = [](double sum, const auto& beat) { return sum + beat.length; };
-    return {0.25 * static_cast<double>(beyond - beats.begin()) / end,
-            0.5 * std::accumulate(beats.begin(), beats.end(), 0.0, addLength) / static_cast<double>(beats.size())};
-}
-
-// The range is that of the first `ranged` pitches.
-Features melodyFeatures(std::span<const int> pitches, std::size_t ranged) {
-    const auto [lowest, highest] = std::ranges::minmax(pitches.first(ranged));
-    double steps = 0;
-    for (std::size_t i = 1; i < pitches.size(); ++i) steps += std::abs(pitches[i] - pitches[i - 1]);
-    return {(std::max(highest, 0) - lowest) / 15.0,
-            pitches.size() < 2 ? 1 : steps / static_cast<double>(pitches.size() - 1) / 12};
-}
-
-struct TemplateFeatures {
-    TemplateFeatures() {
-        for (const auto& rhythm : rhythms) ofRhythms.push_back(rhythmFeatures(rhythm, 4));
-        for (const auto& melody : melodies) ofMelodies.push_back(melodyFeatures(melody, 15));
-    }
-    std::vector<Features> ofRhythms, ofMelodies;
-};
-
-// With `remoteness` 0 the template that is most like `wanted`, with 1 the one that is least so.
-std::size_t pickTemplate(const std::vector<Features>& templates, const Features& wanted, double remoteness) {
-    std::vector<std::pair<double, std::size_t>> ranking;
-    for (const Features& features : templates) {
-        const double first = features[0] - wanted[0], second = features[1] - wanted[1];
-        ranking.emplace_back(first * first + second * second, ranking.size());
-    }
-    const std::size_t count = ranking.size();
-    const std::size_t rank = std::min(static_cast<std::size_t>(remoteness * static_cast<double>(count)), count - 1);
-    for (std::size_t place = 0; place <= rank; ++place)
-        for (std::size_t other = place + 1; other < count; ++other)
-            if (ranking[other].first < ranking[place].first) std::swap(ranking[place], ranking[other]);
-    return ranking[rank].second;
-}
+// Composing
 
 // Moved by one or two bars where that is needed to come near; nothing when all are more than two bars away.
 std::optional<Note> nearestNote(const Notes& notes, double time) {
@@ -233,16 +219,20 @@ private:
     }
 
     Notes makeBar(const Notes& layer, double melodyRemoteness) {
-        static const TemplateFeatures features;
         std::vector<int> pitches;
-        for (const Note& note : layer) pitches.push_back(note.pitch);
-        const double rhythmRemoteness = upToDepth();
-        const auto& rhythm = rhythms[pickTemplate(features.ofRhythms, rhythmFeatures(layer, phrase_.loop.end),
-                                                  halfNormal(noise_) * rhythmRemoteness)];
-        const auto& melody = melodies[pickTemplate(features.ofMelodies, melodyFeatures(pitches, pitches.size()),
-                                                   noise_.unit() * melodyRemoteness)];
+        double lengths = 0;
+        for (const Note& note : layer) {
+            pitches.push_back(note.pitch);
+            lengths += note.length;
+        }
+        const double end = phrase_.loop.end, rhythmRemoteness = upToDepth();
+        const auto beyond = std::ranges::find_if(layer, [end](const Note& note) { return note.start >= end; });
+        const auto& rhythm = phraseTemplates::pickRhythm(static_cast<double>(beyond - layer.begin()) / end,
+                                                         lengths / static_cast<double>(layer.size()),
+                                                         halfNormal(noise_) * rhythmRemoteness);
+        const auto& melody = phraseTemplates::pickMelody(pitches, 15, noise_.unit() * melodyRemoteness);
         Notes bar;
-        for (const Beat& beat : rhythm) {
+        for (const auto& beat : rhythm) {
             const Note& model = phrase_.notes[static_cast<int>((phrase_.count() - 0.01) * noise_.unit())];
             bar.push_back({static_cast<float>(beat.start), static_cast<float>(beat.length),
                            melody[static_cast<int>(4 * beat.start)], model.velocity});
@@ -262,7 +252,7 @@ private:
         return blended;
     }
 
-    // The templates are in C minor: to the layer's mode, commonest note and octave.
+    // From the templates' minor key to the layer's mode, commonest note and octave.
     void fitToKey(Notes& fresh, const Notes& layer) {
         const int tonic = commonestPitchClass(layer);
         bool major = noise_.unit() > 0.7f;
@@ -293,7 +283,7 @@ void randomizePhrase(PolyPhrase& phrase, const RandomizeSettings& settings, Nois
             phrase = std::move(result);
     }
     const auto vary = [&](float& value) {
-        const float push = std::clamp(noise.bipolar() * settings.amount, -1.0f, 1.0f);
+        const float push = noise.bipolar() * settings.amount;
         value += push * (push >= 0 ? 1 - value : value);
     };
     for (Note& note : phrase.notes) {

@@ -1,17 +1,13 @@
-// What the generator composes from.
-#pragma once
+#include "engine/patterns/phraseTemplates.h"
 
-#include <array>
-#include <initializer_list>
+#include <algorithm>
+#include <cstdlib>
 
-namespace Zov::N4::polyPhrase {
-
-struct Beat {
-    double start, length;  // units, in a bar of four
-};
+namespace Zov::N4::phraseTemplates {
+namespace {
 
 // clang-format off
-inline constexpr std::initializer_list<Beat> rhythms[] = {
+const Rhythm rhythms[] = {
     {{0, 0.25}, {0.25, 0.25}, {0.5, 0.25}, {0.75, 0.25}, {1, 0.25}, {1.25, 0.25}, {1.5, 0.25}, {1.75, 0.25},
      {2, 0.25}, {2.25, 0.25}, {2.5, 0.25}, {2.75, 0.25}, {3, 0.25}, {3.25, 0.25}, {3.5, 0.25}, {3.75, 0.25}},
     {{0, 0.5}, {0.5, 0.5}, {1, 0.5}, {1.5, 0.5}, {2, 0.5}, {2.5, 0.5}, {3, 0.5}, {3.5, 0.5}},
@@ -38,8 +34,7 @@ inline constexpr std::initializer_list<Beat> rhythms[] = {
     {{0, 1}, {1, 0.5}, {1.5, 0.5}, {2.25, 0.75}, {3, 0.5}},
 };
 
-// Semitones for each sixteenth of the bar.
-inline constexpr std::array<int, 16> melodies[] = {
+constexpr Melody melodies[] = {
     { 0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12,  0, 12},
     { 0,  7,  0,  7,  0,  7,  0,  5,  0,  7,  0,  7,  0,  7,  0,  5},
     { 0,  3,  0,  7,  0,  3,  0,  7,  0,  3,  0,  7,  0,  3,  0,  7},
@@ -73,33 +68,57 @@ inline constexpr std::array<int, 16> melodies[] = {
     {-5, -5,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
     {-5, -5,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  3,  3},
 };
-
-// Pitch classes above the root, from the narrowest scale to the widest.
-inline constexpr int scaleCount = 14;
-inline constexpr std::initializer_list<int> scales[scaleCount] = {
-    {0}, {0, 7}, {0, 4, 7}, {0, 4, 5, 7}, {0, 3, 7}, {0, 3, 5, 7},
-    {0, 4, 5, 7, 11}, {0, 3, 5, 7, 10}, {0, 4, 5, 7, 10},
-    {0, 2, 4, 5, 7, 9, 11}, {0, 2, 3, 5, 7, 8, 10}, {0, 2, 4, 5, 7, 9, 10},
-    {0, 1, 3, 4, 5, 7, 9, 11}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11},
-};
-
-// For each scale itself, and then ever less related ones.
-inline constexpr int relatedScales[scaleCount][scaleCount] = {
-    { 0,  1,  3,  4,  2,  5,  7,  6,  8,  9, 10, 11, 12, 13},
-    { 1,  3,  4,  0,  2,  5,  7,  6,  8,  9, 10, 11, 12, 13},
-    { 2,  3,  6,  8,  9, 10,  9,  0,  1,  8,  9, 11, 12, 13},
-    { 3,  2,  6,  8,  9, 10,  9,  0,  1, 11,  9,  9, 11, 13},
-    { 4,  5,  7,  1,  2, 10,  5,  0, 10, 10, 10, 10, 13, 13},
-    { 5,  4,  7,  1,  2, 10,  5,  0, 10, 10, 10, 10, 12, 13},
-    { 6,  2,  3,  8,  9, 10,  9,  0,  1, 11, 10, 10, 11, 13},
-    { 7,  4,  5,  1,  2, 10,  5,  0, 10, 10, 10, 10, 12, 13},
-    { 8,  2,  3,  6,  9, 10,  9,  0,  1, 11, 10, 10, 11, 13},
-    { 9,  2,  3,  6, 11, 10,  9,  0,  1, 11, 10, 10, 11, 13},
-    {10,  4,  5,  1,  2,  7,  5,  0, 10, 10, 10, 10, 12, 13},
-    {11,  8,  3,  6,  9, 10,  9,  0,  1,  2, 10, 10, 11, 13},
-    {12, 12, 12, 13, 13, 13,  1,  2,  3,  4,  5,  6,  7,  8},
-    {13, 12, 11,  1, 10,  2,  9,  3,  8,  4,  7,  5,  6,  0},
-};
 // clang-format on
 
-}  // namespace Zov::N4::polyPhrase
+// What makes two rhythms or two melodies alike.
+using Features = std::array<double, 2>;
+
+Features rhythmFeatures(double notesPerUnit, double meanLength) {
+    return {notesPerUnit / 4, meanLength / 2};
+}
+
+Features melodyFeatures(std::span<const int> pitches, std::size_t ranged) {
+    int low = 127, high = 0, way = 0;
+    for (const int pitch : pitches.first(ranged)) {
+        low = std::min(low, pitch);
+        high = std::max(high, pitch);
+    }
+    for (std::size_t i = 1; i < pitches.size(); ++i) way += std::abs(pitches[i] - pitches[i - 1]);
+    return {(high - low) / 15.0, pitches.size() < 2 ? 1 : way / static_cast<double>(pitches.size() - 1) / 12};
+}
+
+template <typename Template, std::size_t count, typename FeaturesOf>
+const Template& pick(const Template (&templates)[count], FeaturesOf featuresOf, const Features& wanted,
+                     double remoteness) {
+    std::array<std::pair<double, const Template*>, count> order;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Features own = featuresOf(templates[i]);
+        const double first = own[0] - wanted[0], second = own[1] - wanted[1];
+        order[i] = {first * first + second * second, &templates[i]};
+    }
+    // Many are equally far; exchanging gives them their order.
+    const std::size_t rank = std::min(static_cast<std::size_t>(remoteness * count), count - 1);
+    for (std::size_t place = 0; place <= rank; ++place)
+        for (std::size_t other = place + 1; other < count; ++other)
+            if (order[other].first < order[place].first) std::swap(order[place], order[other]);
+    return *order[rank].second;
+}
+
+}  // namespace
+
+const Rhythm& pickRhythm(double notesPerUnit, double meanLength, double remoteness) {
+    const auto featuresOf = [](const Rhythm& rhythm) {
+        const auto count = static_cast<double>(rhythm.size());
+        double lengths = 0;
+        for (const Beat& beat : rhythm) lengths += beat.length;
+        return rhythmFeatures(count / 4, lengths / count);
+    };
+    return pick(rhythms, featuresOf, rhythmFeatures(notesPerUnit, meanLength), remoteness);
+}
+
+const Melody& pickMelody(std::span<const int> pitches, int rangedSixteenths, double remoteness) {
+    const auto featuresOf = [=](const Melody& melody) { return melodyFeatures(melody, rangedSixteenths); };
+    return pick(melodies, featuresOf, melodyFeatures(pitches, pitches.size()), remoteness);
+}
+
+}  // namespace Zov::N4::phraseTemplates
