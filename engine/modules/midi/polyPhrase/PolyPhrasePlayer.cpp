@@ -171,23 +171,27 @@ void PolyPhrasePlayer::scheduleFill(int slot, double first, const Loop& loop) {
     const double wait = foldInto(first - position() + slack, loop.length()) - slack;
     fill_ = Fill::Scheduled;
     fillSlot_ = slot;
-    fillPosition_ = first - wait + postMark(FillStarts, wait - markLead) * clock().unitsPerSample();
+    fillBegin_ = static_cast<float>(first);
+    fillDue_ = position() + wait;
+    postMark(FillStarts, wait - markLead);
     postMark(FillEnds, wait + loop.end - first - markLead);
 }
 
 // As MIDI without a status, which outlasts relocations.
-int PolyPhrasePlayer::postMark(FillMark mark, double units) {
-    const int frames = std::max(clock().framesOf(units), 0);
-    post({.kind = QueuedEvent::Midi, .time = now() + frames, .id = mark});
-    return frames;
+void PolyPhrasePlayer::postMark(FillMark mark, double units) {
+    post({.kind = QueuedEvent::Midi, .time = now() + std::max(clock().framesOf(units), 0), .id = mark});
 }
 
 void PolyPhrasePlayer::reachMark(int mark) {
     fill_ = mark == FillStarts ? Fill::Playing : Fill::None;
-    select(mark == FillStarts ? fillSlot_ : returnSlot_);
     if (mark == FillStarts) {
+        // The two loops needn't be of one length, and the tempo may have changed on the way here.
+        const double sinceDue = std::remainder(position() - fillDue_, loop().length());
         queue_.execute(MidiOutQueue::StopMidi);
-        jumpTo(fillPosition_);
+        select(fillSlot_);
+        jumpTo(fillBegin_ + sinceDue);
+    } else {
+        select(returnSlot_);
     }
     notices_.raise(PhraseTriggered);
     relocate(Relocation::AfterKey);

@@ -49,7 +49,7 @@ protected:
     PhraseRecorder recorder_;
     Relaxed<int> lastPlace_ = -1;      // of the note whose turn it was last
     Relaxed<int> transposeKey_ = 0;    // counted from firstNoteKey
-    Relaxed<float> fillBegin_ = 0.0f;  // the first note of a fill that started the part
+    Relaxed<float> fillBegin_ = 0.0f;  // where the newest fill has its first note
 
 private:
     enum class Fill { None, Scheduled, Playing };
@@ -74,7 +74,7 @@ private:
 
     void startWithFill(int slot, double first, const Loop& loop);
     void scheduleFill(int slot, double first, const Loop& loop);
-    int postMark(FillMark mark, double units);  // answers in how many frames
+    void postMark(FillMark mark, double units);
     void reachMark(int mark);
 
     RepeatSettings repeatSettings() const;
@@ -91,7 +91,7 @@ private:
 
     Fill fill_ = Fill::None;
     int fillSlot_ = 0, returnSlot_ = 0;
-    double fillPosition_ = 0;  // in the fill, at the mark that starts it
+    double fillDue_ = 0;  // the position on which the first note of the scheduled fill falls
 
     bool erasing_ = false;  // a trigger key is down while it records
     bool pedalPassedOn_ = false;

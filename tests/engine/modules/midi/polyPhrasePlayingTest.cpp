@@ -1,6 +1,7 @@
 #include <cmath>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "engine/core/XmlElement.h"
 #include "engine/modules/midi/polyPhrase/PlayedPhrase.h"
@@ -276,6 +277,18 @@ TEST_F(PolyPhrasePlaying, AFillPlaysOnceAndReturnsToTheLastChosenPhrase) {
     EXPECT_EQ(startedNotes(rig), (Numbers{58, 59, 49, 49}));
 }
 
+TEST_F(PolyPhrasePlaying, AFillOfAnotherLengthBeginsWithItsFirstNote) {
+    load({{0, 1, 0}, {2, 1, 0}});
+    load({{6, 1, 10}}, {0, 8}, 1);
+    rig.choose("FillMode2", "Auto Fill");
+    rig.noteOn(36);
+    rig.render(quarter);
+    rig.noteOn(37);
+    rig.render(8 * quarter);
+    EXPECT_EQ(startFrames(rig, 58), Numbers{6 * quarter});
+    EXPECT_EQ(startFrames(rig, 48), (Numbers{0, 2 * quarter, 4 * quarter, 8 * quarter}));
+}
+
 TEST_F(PolyPhrasePlaying, RecordsChordsAndErases) {
     load({{0.5f, 0.25f, 12}, {3, 0.5f, 1}});
     rig.choose("NoteRepeat", "1/32");  // not while it records
@@ -312,6 +325,30 @@ TEST_F(PolyPhrasePlaying, RecordsChordsAndErases) {
     EXPECT_EQ(startFrames(rig, 50).size(), 5u);
     model<NewUndoableSequencerDataModel>().undo();
     EXPECT_EQ(notes(), "0.5/0.25:12 3/0.5:1 ");
+}
+
+TEST_F(PolyPhrasePlaying, IsEditedAndRecordsOnTwoThreads) {
+    std::atomic<int> edits = 0;
+    std::thread audio([&] {
+        for (int block = 0; edits < 300; ++block) {
+            rig.midi(block % 6 < 3 ? MidiEvent::NoteOn : MidiEvent::NoteOff, 46 + block % 3 * 7, 100);
+            rig.render(700);
+            rig.heard.clear();
+        }
+    });
+    for (std::minstd_rand random(4); edits < 300; ++edits) {
+        if (edits % 40 == 0) tell(*rig, 65, edits % 80 == 0);
+        if (edits % 50 == 0) slots().selectPattern(edits % 3, 0);
+        if (edits % 30 == 0) model<RandomizableSequencerDataModel>().randomize();
+        model().addCell(0, static_cast<float>(random() % 32) / 4, static_cast<int>(random() % 30));
+        for (const int cell : model().soundingCells()) EXPECT_EQ(model().cell(0, cell).values.size(), 6u);
+        model().playPosition();
+        rig.poll();
+    }
+    audio.join();
+    tell(*rig, 67);
+    rig.render(1);
+    EXPECT_EQ(rig.heldNotes(), 0);
 }
 
 TEST(PolyPhraseOwner, IsAskedAndTold) {
