@@ -58,7 +58,8 @@ void PhraseRecorder::erase(int slot, const Note& note) {
 }
 
 void PhraseRecorder::enterInto(PatternEdits<PolyPhrase>& phrases) {
-    for (Entry entry; entries_.pop(entry);) {
+    Entry entry;
+    for (int left = ringSize; left > 0 && entries_.pop(entry); --left) {  // an offline render may fill it faster
         if (entry.kind != Entry::Erased)
             std::erase_if(open_, [&](const Entry& open) { return open.pitch == entry.pitch; });
         if (entry.kind == Entry::Began) open_.push_back(entry);

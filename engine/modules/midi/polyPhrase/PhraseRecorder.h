@@ -28,6 +28,7 @@ public:
     void enterInto(PatternEdits<PolyPhrase>& phrases);  // also what the notes of held keys have grown
 
 private:
+    static constexpr int ringSize = 1024;
     static constexpr int keyCount = highestKeyPitch + 1;
     static bool isKeyPitch(int pitch) { return pitch >= 0 && pitch < keyCount; }
 
@@ -48,7 +49,7 @@ private:
     void enter(const Entry& entry, PatternEdits<PolyPhrase>& phrases);
 
     Relaxed<double> quantum_ = 0.25;
-    SpscRing<Entry, 1024> entries_;
+    SpscRing<Entry, ringSize> entries_;
     std::array<Relaxed<Span>, keyCount> grown_;  // beside the ring, which growing notes would flood
 
     std::array<std::optional<HeldNote>, keyCount> held_;  // the audio thread's

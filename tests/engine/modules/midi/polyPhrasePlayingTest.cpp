@@ -328,15 +328,17 @@ TEST_F(PolyPhrasePlaying, RecordsChordsAndErases) {
 }
 
 TEST_F(PolyPhrasePlaying, IsEditedAndRecordsOnTwoThreads) {
-    std::atomic<int> edits = 0;
+    std::atomic<int> edits = 0, blocks = 0;
     std::thread audio([&] {
-        for (int block = 0; edits < 300; ++block) {
+        for (int block = 0; block < 600; blocks = ++block) {
+            while (block > 2 * edits + 20) std::this_thread::yield();  // neither runs far ahead
             rig.midi(block % 6 < 3 ? MidiEvent::NoteOn : MidiEvent::NoteOff, 46 + block % 3 * 7, 100);
             rig.render(700);
             rig.heard.clear();
         }
     });
     for (std::minstd_rand random(4); edits < 300; ++edits) {
+        while (2 * edits > blocks + 20) std::this_thread::yield();
         if (edits % 40 == 0) tell(*rig, 65, edits % 80 == 0);
         if (edits % 50 == 0) slots().selectPattern(edits % 3, 0);
         if (edits % 30 == 0) model<RandomizableSequencerDataModel>().randomize();

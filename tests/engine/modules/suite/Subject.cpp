@@ -72,7 +72,7 @@ Subject::Subject(const std::string& type, float sampleRate, int channels)
         dataKeys.push_back(fourCharCode(code));
     for (const char* code : {"stop", "untr", "reco", "scal", "imai", "edit", "ele1", "ele2", "menu", "slA2", "slB2"})
         dataKeys.push_back(fourCharCode(code));  // of sequencers
-    if (kind == InstrumentModule)
+    if (kind == InstrumentModule || kind == MidiModule)
         for (const char* code : {"CADi", "CADs", "rand", "esbf", "chnk", "chna"})
             dataKeys.push_back(fourCharCode(code));
     if (habits.setUp) habits.setUp(*this);
