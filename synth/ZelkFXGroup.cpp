@@ -34,8 +34,7 @@ bool ZelkFXGroup::prepare(kxStreamInfo* stream) {
     const float rate = stream_ ? stream_->sampleRate() : 44100;
     glideStep_ = 1 / (glideSeconds * rate);
     limiterRelease_ = 1 - std::exp(-1 / (releaseSeconds * rate));
-    volume_.settle();
-    width_.settle();
+    resting_ = true;
     limiterGain_ = 1;
     holdFrames_ = static_cast<int>(holdSeconds * rate);
     limiterHold_ = lightHold_ = 0;
@@ -75,13 +74,15 @@ void ZelkFXGroup::process(float* const* in, float* const* out, int frames, int& 
         });
     }
     N4MidiPart::process(in, out, frames, flags, offset);
-    if (flags & zovPlugin::ProcessFlags::OutputSilent) {
-        limiting_ = false;
+    if (resting_) {  // nothing sounded that a jump could be heard in
         volume_.settle();
         width_.settle();
-    } else {
-        finish(out[0] + offset, out[1] + offset, frames);
     }
+    resting_ = flags & zovPlugin::ProcessFlags::OutputSilent;
+    if (resting_)
+        limiting_ = false;
+    else
+        finish(out[0] + offset, out[1] + offset, frames);
 }
 
 void ZelkFXGroup::finish(float* left, float* right, int frames) {

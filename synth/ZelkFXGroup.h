@@ -22,6 +22,7 @@ private:
 
     Relaxed<bool> runs_[ChildCount];
     Glide volume_, width_;  // factors
+    bool resting_ = true;   // the last block was silent
     float glideStep_ = 0, limiterRelease_ = 0;
     float limiterGain_ = 1;
     int holdFrames_ = 0, limiterHold_ = 0;  // frames until the gain may rise again: after a peak, and from now

@@ -182,7 +182,6 @@ TEST_F(Root, LimiterLeavesABassWaveItsShape) {
 TEST_F(Root, VolumeTurnedDownInSilenceHoldsForTheNextNote) {
     switchEffectsOff();
     root->setParameter(MasterVolume, 0);
-    render(10);
     midi(0x90, 60, 127);
     EXPECT_EQ(render(1), 0);
 }
