@@ -234,10 +234,8 @@ void Voice::moveFrequencies(const Performance& performance, Spectrum& spectrum) 
     float aims[4] = {settings.distortionDepth, settings.distortionStart, settings.driftDepth, settings.driftSpeed};
     const float sources[3] = {envelopeSources_[settings.frequencySource[0]], lfoSources_[settings.frequencySource[1]],
                               controllerSources_[settings.frequencySource[2]]};
-    for (int i = 0; i < 3; ++i) {
-        float& aim = aims[settings.frequencyAim[i]];
-        aim = clamp01(aim + settings.frequencyDepth[i] * sources[i]);
-    }
+    for (int i = 0; i < 3; ++i) aims[settings.frequencyAim[i]] += settings.frequencyDepth[i] * sources[i];
+    for (float& aim : aims) aim = clamp01(aim);  // only now, so that one source can take back what another adds
     if (aims[0] > 0) distortFrequencies(spectrum, settings.distortion, aims[0], 1 + 63 * aims[1] * aims[1]);
     if (settings.detunePartials) detunePartials(spectrum);
     if (aims[2] > 0) {

@@ -16,6 +16,7 @@ float advance(float& turns, float by) {
 
 struct Beats {
     float left[Spectrum::size], right[Spectrum::size];  // where each partial's beat starts, in turns
+    float harmonics[Spectrum::size];  // the nearest, which for a second tone isn't the partial's number
     Premises premises;
     float turns;  // of the fundamental's
 };
@@ -32,11 +33,12 @@ void detuned(const ShaperMoment& t, Spectrum& s) {
         for (int i = 0; i < s.count; ++i) {
             const std::uint32_t seed = t.seed + static_cast<std::uint32_t>(i) * 77u;
             const float phase = hash01(seed), apart = stereo * (hash01(seed + 1) - 0.5f);
+            beats.harmonics[i] = std::floor(s.ratio[i] + 0.5f);
             beats.left[i] = phase + apart;
             beats.right[i] = phase - apart;
         }
     for (int i = 0; i < s.count; ++i) {
-        const float phase = harmonic.number[i] * beat;
+        const float phase = beats.harmonics[i] * beat;
         s.left[i] *= std::sqrt(std::max(1 + swing * sineOf(phase + beats.left[i]), 0.0f));
         s.right[i] *= std::sqrt(std::max(1 + swing * sineOf(phase + beats.right[i]), 0.0f));
     }

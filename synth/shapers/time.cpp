@@ -66,7 +66,7 @@ void repeater(const ShaperMoment& t, Spectrum& s) {
     const float* next = e.ring[(moment + 1) % Echo::moments];
     float echo[Echo::bands];
     for (int b = 0; b < Echo::bands; ++b) {
-        const float damping = exp2Of(-0.25f * t.adjust[2] * bandTable.octaves[b]);
+        const float damping = exp2Of(-0.22f * t.adjust[2] * (1 + t.adjust[2]) * bandTable.octaves[b]);
         echo[b] = (now[b] + share * (next[b] - now[b])) * 0.97f * t.adjust[0] * damping;
     }
     // Bands hold level times harmonic, which is even for a sawtooth.

@@ -16,7 +16,7 @@ float shareFrom(float place, int i) {
 }
 
 void adder(const ShaperMoment& t, Spectrum& s) {
-    const float slope = t.adjust[0], first = placeOf(t, s, t.adjust[1]);
+    const float slope = t.adjust[0] * (1 + t.adjust[0]) / 2, first = placeOf(t, s, t.adjust[1]);
     // The flatter the slope, the more partials add up.
     const float even = evenLevel(heardPartials(t, s));
     const float level = t.loudness * 1.5f * t.main * powerOf(even, 1 - slope / 2);
@@ -107,8 +107,8 @@ const kxParameterTypeExp noiseSpeed{0.2f, 50, nullptr, "Hz"};
 const Shaper kinds[] = {
     {"Adder",
      Shaper::Tools,
-     {{"Level", &percentControl, 0.45f, "Adds partials of this level"},
-      {"Slope", &percentControl, 0.35f, "From equally loud to falling like a sawtooth"},
+     {{"Level", &percentControl, 0.65f, "Adds partials of this level"},
+      {"Slope", &percentControl, 0.25f, "From equally loud to falling like a sawtooth"},
       {"Start", &percentControl, 0.2f, "The first partial that is added to, 1 to 64"}},
      shape<adder>},
     {"Constant",

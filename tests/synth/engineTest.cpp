@@ -98,6 +98,19 @@ TEST(Engine, ChordMakesWayWhenOneVoiceRemains) {
     EXPECT_FALSE(engine->sounding());
 }
 
+TEST(Engine, SourcesOfAFrequencyControlAddUpBeforeItsLimit) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(Env1Sustain, 1);
+    engine->setParameter(FreqDistType, 4.0f / 17);  // shifts up
+    engine->setParameter(FreqDistModSrc1, 0.25f);   // envelope 1
+    engine->setParameter(FreqDistModDepth1, 0);
+    engine->setParameter(FreqDistModSrc3, 0.2f);  // velocity
+    engine->setParameter(FreqDistModDepth3, 1);
+    engine->noteOn({69, 1});
+    EXPECT_NEAR(pitchOf(render(*engine, 8820, 441)), 440, 6);
+}
+
 // The bend lowers partials into hearing that were too high when the note began.
 TEST(Engine, BentNoteKeepsItsSpectrum) {
     const auto engine = std::make_unique<Engine>();

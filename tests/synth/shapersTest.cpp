@@ -287,6 +287,21 @@ TEST(Shapers, SecondToneLeavesTheFirstItsPartials) {
     EXPECT_EQ(s.count, Spectrum::size);
 }
 
+// Its partials stand far up in the bank, where the first tone's would beat hundreds of times a second.
+TEST(Shapers, SecondToneBeatsAsSlowlyAsTheFirst) {
+    Bench tones("Second Tone"), detuned("Detuned");
+    const int second = tones.tick().count / 2;  // its fundamental
+    detuned.moment.memory = detuned.memory.data();
+    float last = 0;
+    for (int i = 0; i < 100; ++i) {
+        Spectrum s = tones.tick();
+        ASSERT_NEAR(s.ratio[second], 1, 0.01f);
+        detuned.kind.shape.plain(detuned.moment, s);
+        ASSERT_TRUE(i == 0 || std::abs(s.left[second] - last) < 0.02f) << i;
+        last = s.left[second];
+    }
+}
+
 TEST(Shapers, NeighbourMeansAreThePlainOnes) {
     Bench bench("Gain");
     const Spectrum& s = bench.tick();
