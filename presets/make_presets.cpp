@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iostream>
 #include <numbers>
+#include <sstream>
 
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
@@ -56,14 +57,8 @@ public:
     explicit Preset(std::string path) : path_(std::move(path)) {}
 
     void read(const std::string& line) {
-        if (line.starts_with("Assign "))
-            assign(parameterOf(line.substr(7)));
-        else if (const auto equals = line.find(" = "); equals != line.npos)
-            set(parameterOf(line.substr(0, equals)), line.substr(equals + 3));
-        else if (line.starts_with("Corner "))
-            startCorner(line.back() - 'A');
-        else
-            addModule(line);
+        std::istringstream entries(line);
+        for (std::string entry; std::getline(entries >> std::ws, entry, ',');) obey(entry);
     }
 
     void save() {
@@ -73,6 +68,17 @@ public:
     }
 
 private:
+    void obey(const std::string& entry) {
+        if (entry.starts_with("Assign "))
+            assign(parameterOf(entry.substr(7)));
+        else if (const auto equals = entry.find(" = "); equals != entry.npos)
+            set(parameterOf(entry.substr(0, equals)), entry.substr(equals + 3));
+        else if (entry.starts_with("Corner "))
+            startCorner(entry.back() - 'A');
+        else
+            addModule(entry);
+    }
+
     // A control of the slot that was filled last, by its label or the end of its key; or any parameter by its key.
     int parameterOf(const std::string& name) {
         for (int i = 0; slot_ >= 0 && i < 5; ++i)
@@ -162,7 +168,7 @@ void makePresets(const char* table) {
             if (start == line.npos || line[start] == '#') continue;
             if (start > 0) {
                 if (!preset) throw std::runtime_error("a preset's name has to come first");
-                preset->read(line.substr(start));
+                preset->read(line);
                 continue;
             }
             if (preset) preset->save();

@@ -137,8 +137,9 @@ void run(const Options& options) {
     const Song song = options.has("mid")
                           ? readFile(options.text("mid"), [rate](Bytes bytes) { return parseMidiFile(bytes, rate); })
                           : Song();
-    const std::vector<Chunk> session =
-        options.has("load") ? readFile(options.text("load"), &parseSession) : std::vector<Chunk>();
+    const std::vector<Chunk> session = options.has("load")     ? readFile(options.text("load"), &parseSession)
+                                       : options.has("plugin") ? std::vector<Chunk>()
+                                                               : openingSession(ZELK_PRESETS);
 
     installPresets(ZELK_PRESETS);
     installContent(ZELK_CONTENT);

@@ -408,8 +408,11 @@ TEST_F(Story, FactoryPresets) {
     installPresets(ZELK_PRESETS);
     Desk desk;
     const StateBlock fresh = stateOf(desk);
+    std::size_t count = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(ZELK_PRESETS "/Presets"))
+        count += entry.is_regular_file();
     std::set<QString> names;
-    for (int i = 0; i < 12; ++i) {
+    for (std::size_t i = 0; i < count; ++i) {
         desk.click("PresetRightButton");
         const StateBlock state = stateOf(desk);
         const QString name = QString::fromStdString(state.presetPath);
@@ -436,7 +439,18 @@ TEST_F(Story, FactoryPresets) {
         EXPECT_FALSE(soundAlike(part(sound.left, 0, 3), desk.play(chord, 3).left, second));
         desk.click("StoreMorphStateA");
     }
-    EXPECT_EQ(names.size(), 12u);
+    EXPECT_EQ(names.size(), count);
+}
+
+TEST_F(Story, HostOpensWithAFactorySound) {
+    installPresets(ZELK_PRESETS);
+    Desk opened(openingSession(ZELK_PRESETS)), chosen;
+    chosen.click("PresetName");
+    chosen.choose("Pads/Northern Lights");
+    EXPECT_EQ(stateOf(opened).values, stateOf(chosen).values);
+    EXPECT_TRUE(stateOf(opened).presetPath.ends_with(stateOf(chosen).presetPath));
+    EXPECT_TRUE(soundAlike(opened.play(chord, 3).left, chosen.play(chord, 3).left, second));
+    EXPECT_TRUE(openingSession("/nowhere").empty());
 }
 
 // As some hosts do when the user quits.
