@@ -1,5 +1,8 @@
-// How fast the host renders the whole instrument into a file.
+// How soon the host sounds, and how fast it renders the whole instrument into a file.
 #include "host/render.h"
+
+#include <cmath>
+#include <cstdlib>
 
 #include "benchmarks/bench.h"
 #include "platform/os/desktop.h"
@@ -22,6 +25,18 @@ const Benchmark render("render", [] {
         renderSong(instance, song, options);
     });
     show("the demo phrase", frames / 44100.0 / seconds, "times faster than real time", atLeast(20));
+});
+
+// Libraries are loaded and tables made anew, which an instance in a running process never waits for.
+const Benchmark start("start", [] {
+    std::string folder = std::filesystem::temp_directory_path() / "zelk-XXXXXX";
+    bool works = mkdtemp(folder.data()) != nullptr;
+    const char* const command = "cd \"$ZELK_SCRATCH\" && ZELK_ROOT=$PWD XDG_CONFIG_HOME=$PWD '" ZELK_HOST
+                                "' first.wav --seconds 0.01 >log 2>&1";
+    setenv("ZELK_SCRATCH", folder.c_str(), 1);
+    const double seconds = secondsPerCall([&] { works = works && std::system(command) == 0; });
+    std::filesystem::remove_all(folder);
+    show("a fresh process, to its first block and its end", works ? 1000 * seconds : NAN, "ms", atMost(150));
 });
 
 }  // namespace
