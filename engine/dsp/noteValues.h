@@ -14,9 +14,11 @@ struct NoteValues {
     float at(float x) const { return values[static_cast<std::size_t>(type.stepOf(x))]; }  // x: normalised, any value
 };
 
-extern const NoteValues lfoNoteValues;        // cycles per quarter note
-extern const NoteValues delayNoteValues;      // eighth notes
-extern const NoteValues longDelayNoteValues;  // quarter notes
+extern const NoteValues lfoNoteValues;          // cycles per quarter note
+extern const NoteValues delayNoteValues;        // eighth notes
+extern const NoteValues longDelayNoteValues;    // quarter notes
+extern const NoteValues arpeggioNoteValues;     // quarter notes
+extern const NoteValues alternationNoteValues;  // quarter notes
 
 // Frames of so many quarter notes at the stream's tempo: at least 2, and halved until their whole part fits a line of
 // `longest` frames (2 or more), so that the echoes stay in time.
