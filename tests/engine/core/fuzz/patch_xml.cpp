@@ -13,7 +13,6 @@ namespace {
 void registerParts() {
     const auto createGroup = [](kxDSP* owner, kxStreamInfo* stream) -> kxDSP* { return new N4MidiPart(owner, stream); };
     addModuleCreator("Group", createGroup, GroupModule);
-    addModuleCreator("Thru", createGroup, MidiModule);
 }
 
 void play(N4Instance& instance) {
