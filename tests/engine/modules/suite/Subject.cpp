@@ -70,7 +70,8 @@ Subject::Subject(const std::string& type, float sampleRate, int channels)
                              "metr", "met2", "omtr", "rmtl", "rmtr", "KNEE", "LAH5", "chgd", "crps", "beat", "keyr",
                              "prer", "play", "strt", "tran", "dfvl", "acnt", "adds", "chrd", "tune", "gTxt"})
         dataKeys.push_back(fourCharCode(code));
-    for (const char* code : {"stop", "untr", "reco", "scal", "imai", "edit", "ele1", "ele2", "menu", "slA2", "slB2"})
+    for (const char* code :
+         {"stop", "untr", "reco", "scal", "imai", "edit", "ele1", "ele2", "menu", "slA2", "slB2", "stld"})
         dataKeys.push_back(fourCharCode(code));  // of sequencers
     if (kind == InstrumentModule || kind == MidiModule)
         for (const char* code : {"CADi", "CADs", "rand", "esbf", "chnk", "chna"})

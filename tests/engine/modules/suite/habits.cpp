@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 
+#include "engine/modules/midi/chords/ChordPattern.h"
 #include "engine/modules/midi/polyPhrase/PolyPhrase.h"
 #include "engine/modules/midi/stepLanes/StepPattern.h"
 #include "engine/patterns/sequenceFile.h"
@@ -11,6 +12,7 @@
 #include "presets/madeContent.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
+#include "tests/engine/modules/midi/sequencerChecks.h"
 #include "tests/engine/modules/rig/RunningModule.h"
 
 namespace {
@@ -51,6 +53,29 @@ void drawLanes(RunningModule& module) {
         for (int step = 0; step < 16; ++step) pattern.lanes[lane].steps[step] = {.on = 1, .offset = lane + step};
     }
     for (int slot = 0; slot < 12; slot += 2) tell(*module, 26 + slot, pattern);
+}
+
+// Thirty-seconds of all codes over long strums.
+void drawChordSteps(RunningModule& module) {
+    for (int slot = 0; slot < 12; ++slot) {
+        Zov::N4::chords::ChordPattern pattern;
+        for (int i = 0; i < 32; ++i) {
+            const float start = static_cast<float>(i) / 8;
+            if (i % 4 == 0) pattern.steps.push_back({start, start + 0.45f, 14, 90, static_cast<std::uint8_t>(i % 3)});
+            pattern.steps.push_back({start, start + 0.1f, static_cast<std::uint8_t>(36 + (29 * i + slot) % 66), 70});
+        }
+        setImage(*module, 22 + slot, pattern.image());
+    }
+}
+
+void loadChordPhrases(RunningModule& module) {
+    for (int slot = 0; slot < 12; ++slot) {
+        std::vector<TimedMessage> notes;
+        for (int i = 0; i < 32; ++i)
+            notes.insert(notes.end(),
+                         {{i / 8.0, 0x90, 48 + slot + i % 13, 100}, {i / 8.0 + 0.2, 0x80, 48 + slot + i % 13, 0}});
+        setImage(*module, 7 + slot, fileOf(notes));
+    }
 }
 
 void installCabinet(RunningModule& module) {
@@ -176,6 +201,15 @@ const std::map<std::string, Habits> habits = {
     {"DrumPlayer", {.setUp = loadMidiPhrases}},
 
     // midi: chords and tools
+    {"ChordProcessor", {.unheard = {"Mode", "Grid", "Rand*"},  // only stored, or only read by an editor's command
+                        .setUp = drawChordSteps}},
+    {"ChordDetection", {.setUp = loadChordPhrases}},
+    {"ControllerToNote", {.traits = LeavesNotesOn,
+                          .unheard = {"Sost*", "Soft*"}}},  // the suite's piece has only the sustain pedal
+    {"MidiTransformer", {.traits = LeavesNotesOn | FollowsBlocks}},  // a glide sends a value each block
+    {"AlternationControl", {.unheard = {"Reset"}}},  // only between notes
+    {"SympatheticResonance", {.unheard = {"Dummy",  // only stored
+                                          "Minus24", "Minus5", "Plus5", "Plus19"}}},  // intervals that the piece lacks
 
     // midi: slices and groups
 };
