@@ -105,7 +105,7 @@ void StepEditor::openMenu(Menu type) {
         case RateMenu: return addNames(stepRates);
         case OffsetMenu:
             for (int offset = furthestOffset; offset >= -furthestOffset; --offset)
-                menu_->add((offset > 0 ? "+" : "") + std::to_string(offset));
+                menu_->add(std::string(offset > 0 ? "+" : "").append(std::to_string(offset)));
     }
 }
 
