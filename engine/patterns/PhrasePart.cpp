@@ -53,7 +53,7 @@ void PhrasePart::requestStart(int slot) {
 }
 
 void PhrasePart::requestRelease() {
-    if (!editorHolds_) requests_.raise(ReleaseKey);
+    requests_.raise(ReleaseKey);
 }
 
 void PhrasePart::requestPlay(int slot) {

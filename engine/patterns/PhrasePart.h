@@ -54,7 +54,7 @@ public:
     // Requests, from any thread: the next block or event carries them out.
     void requestStart(int slot);       // as its trigger key would, in place of the one requested before
     void requestStartAlone(int slot);  // the same, after forgetting the keys that are held
-    void requestRelease();             // of that key, unless the editor's Play holds it
+    void requestRelease();             // of that key; the editor's Play or a pedal holds on
     void requestPlay(int slot);        // the editor's Play: starts alone, and holds until `stop`
     void requestStop();
     void requestAudition(int what);

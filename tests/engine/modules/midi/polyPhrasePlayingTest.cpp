@@ -115,6 +115,15 @@ TEST_F(PolyPhrasePlaying, ThePedalHoldsAndKeysHoldUnderIt) {
     };
     EXPECT_EQ(pedals(), 0);
 
+    slots().selectPattern(0, 0);  // a pad that goes up under the pedal holds nothing after it
+    rig.render(100);
+    pedal(127);
+    slots().releasePatternPad();
+    rig.render(100);
+    EXPECT_TRUE(runs());
+    pedal(0);
+    EXPECT_FALSE(runs());
+
     rig.set("Active", 0);
     pedal(127);
     rig.set("Active", 1);
