@@ -62,9 +62,8 @@ public:
     // Goes to the first event from `position` on, which is the position at that frame of the block. The notes that
     // sound stay. False, and nothing follows, when the phrase is empty.
     bool seek(const MidiPhrase& phrase, double position, const PhraseClock& clock, int frame = 0);
-    void advance(int frames, const PhraseClock& clock) {
-        position_ += frames * clock.unitsPerSample();
-    }  // after a block
+    // After a block.
+    void advance(int frames, const PhraseClock& clock) { position_ += frames * clock.unitsPerSample(); }
     // Quarter notes into the loop, which ends with the bar in which its last event lies.
     double position(const PhraseClock& clock, int frame = 0) const;
     // The phrase was loaded anew since seek(): nothing follows until the next one.

@@ -59,7 +59,7 @@ private:
     }
 
     bool keyUp(const MidiEvent& key) override {
-        if (!isPad(key) && !held_[key.data1]) return false;
+        if (!held_[key.data1]) return isPad(key);
         held_.reset(key.data1);
         if (!switchedOn(Latch)) end(key.data1 % 12);
         stopUnlessHeld();

@@ -206,3 +206,14 @@ TEST_F(DrumPlayerTest, PadsLoopEachFromItsOwnStart) {
     rig.noteOff(48);
     EXPECT_EQ(rig.heard.back().event.data1, 48);
 }
+
+TEST_F(DrumPlayerTest, AKeyThatStartedNoPadEndsNone) {
+    load(rig, noteFile(70, 0, 2));
+    rig.set("Latch", 0);
+    rig.noteOn(36);
+    rig.noteOn(48);
+    rig.render(100);
+    rig.choose("TriggerOctave", "C2");
+    rig.noteOff(48);
+    EXPECT_EQ(rig.heldNotes(), 1);
+}
