@@ -381,6 +381,7 @@ double PhrasePart::longestShift(double time) {
 }
 
 double PhrasePart::shifted(double time) {
+    time = quantized(time);
     return time + longestShift(time) * (grooveMode() == GrooveMode::Random ? noise_.unit() : 1);
 }
 
@@ -389,8 +390,13 @@ bool PhrasePart::isToCome(double start, int pass, double behind) {
     const double earliest = position_ - behind - (isAfterKey() ? PhraseClock::catchUp : 0);
     const double furthestShift = layout_.grooveFollowsSpeed ? 1 : clock_.speed();
     if (straight < struck_ + 1e-9 || straight + furthestShift < earliest) return false;
+    const double onGrid = quantized(start);
     // One that the groove brings forward is played late rather than not at all.
-    return clock_.framesOf(straight + std::max(longestShift(start), 0.0) - earliest) >= 0;
+    return clock_.framesOf(straight + (onGrid - start) + std::max(longestShift(onGrid), 0.0) - earliest) >= 0;
+}
+
+TriggerGuard::Answer PhrasePart::checkRepeat(int guardKey, int number) {
+    return guard_.check(static_cast<float>(now_) / stream_->sampleRate(), guardKey, number);
 }
 
 void PhrasePart::postNote(const PlannedNote& note) {
@@ -419,8 +425,7 @@ void PhrasePart::strike(QueuedEvent& entry) {
     MidiEvent& event = entry.event;
     if (glides) send(MidiEvent::Controller, portamentoControl, 0x80);
     const bool isLongPast = event.start * clock_.speed() < -0.5;
-    const auto answer = guard_.check(static_cast<float>(now_) / stream_->sampleRate(),
-                                     isLongPast ? -1 - guardKey : guardKey, event.data1);
+    const auto answer = checkRepeat(isLongPast ? -1 - guardKey : guardKey, event.data1);
     if (answer == TriggerGuard::SameId)
         return debugPrint(DebugMask::Sequencers, "PhraseSeq: double trigger detected and blocked [ patt %d, eve %d ]",
                           currentPattern(), entry.id);

@@ -101,6 +101,7 @@ protected:
     virtual void settingsChanged() {}            // after any parameter has, before what the base makes of it
     virtual void stopped() {}                    // also after a stop of a part that didn't run
     virtual void audition(int pitch);            // plays it as a note, until its end is requested
+    virtual double quantized(double time) const { return time; }     // before the groove; by less than half a unit
     virtual bool isHeldWithoutKeys() const { return editorHolds_; }  // the poll asks too
     virtual int editedPattern() const { return pattern_; }           // what `play` starts; editing side
 
@@ -137,7 +138,7 @@ protected:
     void jumpTo(double position);                  // relocate() has to follow
     double syncedPosition(bool fresh, bool keep = false);
     int frameAt(double time) const { return now_ + clock_.framesOf(time - position_); }  // may lie in the past
-    double shifted(double time);  // by the groove; "Random" draws anew
+    double shifted(double time);  // by quantized() and the groove; "Random" draws anew
 
     // The next note, of a list in order of its starts: -1 when the loop has none. Both move position() into that note's
     // pass. `behind` are units that a note may be late beyond the relocation's own.
@@ -152,7 +153,8 @@ protected:
     // counts from that of position().
     bool isToCome(double start, int pass = 0, double behind = 0);
     void markStruck(double start) { struck_ = start; }
-    void turnPasses(int count);  // 1: position() now counts towards the next pass
+    TriggerGuard::Answer checkRepeat(int guardKey, int number);  // of a note that is struck now
+    void turnPasses(int count);                                  // 1: position() now counts towards the next pass
 
     // Notes with an end, as hits.
 

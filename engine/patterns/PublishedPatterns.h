@@ -1,4 +1,4 @@
-// The way of twelve patterns from the editing side to the audio thread, which plays a copy of one of them.
+// The way of a part's patterns from the editing side to the audio thread, which plays a copy of one of them.
 #pragma once
 
 #include <array>
@@ -10,11 +10,11 @@
 namespace Zov::N4 {
 
 // Assigning a Played must not allocate: its notes stand in a boost::container::static_vector or an array.
-template <typename Played>
+template <typename Played, int slotCount = patternSlots>
 class PublishedPatterns {
 public:
     PublishedPatterns() {
-        for (int slot = 0; slot < patternSlots; ++slot) publish(slot, {});
+        for (int slot = 0; slot < slotCount; ++slot) publish(slot, {});
     }
 
     void publish(int slot, const Played& pattern) {  // editing side
@@ -33,7 +33,7 @@ public:
     auto newest(int slot) const { return typename RtPublished<Played>::Reader(slots_[slot]); }  // for a short look
 
 private:
-    std::array<RtPublished<Played>, patternSlots> slots_;
+    std::array<RtPublished<Played>, slotCount> slots_;
     PendingBits replaced_;
     int slot_ = -1;
     Played playing_;
