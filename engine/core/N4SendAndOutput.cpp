@@ -1,6 +1,7 @@
 #include "engine/core/N4SendAndOutput.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/core/OutputBuses.h"
 
@@ -16,6 +17,7 @@ void N4SendAndOutput::prepare(kxStreamInfo* stream) {
     if (stream) step_ = controlStep(*stream);
     update();
     std::copy(targets_.begin(), targets_.end(), gains_.begin());
+    heard_.reset();
 }
 
 void N4SendAndOutput::setParameter(int index, float value) {
@@ -37,25 +39,37 @@ void N4SendAndOutput::update() {
     }
 }
 
-void N4SendAndOutput::mix(const float* const* buffers, int frames, int offset, int channels) {
+bool N4SendAndOutput::mix(const float* const* buffers, float* const* out, int frames, int offset, int channels,
+                          float heard) {
+    const float heardBefore = std::exchange(heard_, heard).value_or(heard);
+    bool reachedOut = false;
     std::array<float, GainCount> steps;
     for (int i = 0; i < GainCount; ++i) steps[i] = (targets_[i] - gains_[i]) * step_;
     if (channels > 0 && patch_) {
         // Nothing takes the sends out of the patch on its own, so they are heard in the main outputs.
         const int bus = busType.stepOf(values_[Bus]) - 1;
         for (const int first : {OutputLeft, SendLeft}) {
-            float* const* const to = patch_->outputs->select(first == OutputLeft ? bus : 0, channels);
-            const float* const gain = &gains_[first];
-            const float* const step = &steps[first];
+            float* const* const to =
+                first == OutputLeft && bus < 0 ? out : patch_->outputs->select(first == OutputLeft ? bus : 0, channels);
+            const bool isOut = to[0] == out[0];
+            float gain[2], step[2];
+            for (int side = 0; side < 2; ++side) {
+                gain[side] = gains_[first + side];
+                step[side] = steps[first + side];
+                if (isOut) continue;
+                step[side] = step[side] * heard + gain[side] * (heard - heardBefore) / static_cast<float>(frames);
+                gain[side] *= heardBefore;
+            }
             if (gain[0] == 0 && gain[1] == 0 && step[0] == 0 && step[1] == 0) continue;
+            reachedOut |= isOut;
             for (int channel = 0; channel < channels; ++channel) {
                 const bool middle = channel == SurroundChannel::Centre || channel == SurroundChannel::LowFrequency;
                 const int side = channel % 2;
                 const float start = middle ? (gain[0] + gain[1]) / 2 : gain[side];
                 const float slope = middle ? (step[0] + step[1]) / 2 : step[side];
                 const float* const in = buffers[channel] + offset;
-                float* const out = to[channel] + offset;
-                for (int i = 0; i < frames; ++i) out[i] += in[i] * (start + slope * static_cast<float>(i + 1));
+                float* const sum = to[channel] + offset;
+                for (int i = 0; i < frames; ++i) sum[i] += in[i] * (start + slope * static_cast<float>(i + 1));
             }
         }
     }
@@ -63,6 +77,7 @@ void N4SendAndOutput::mix(const float* const* buffers, int frames, int offset, i
         gains_[i] += steps[i] * static_cast<float>(frames);
         if (std::abs(targets_[i] - gains_[i]) < 1e-6f) gains_[i] = targets_[i];
     }
+    return reachedOut;
 }
 
 }  // namespace Zov::N4

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "engine/core/N4PatchContext.h"
 
@@ -20,8 +21,10 @@ public:
     // taken before the level, and its own level.
     void setParameter(int index, float value);
     void update();  // after a change of the patch's state
-    // Adds the channels to the output and the sends; without channels only the ramps go on. Audio thread.
-    void mix(const float* const* buffers, int frames, int offset, int channels);
+    // Adds the channels to the output and the sends; without channels only the ramps go on. "Patch" means `out`, the
+    // buffers that the part's process() got. The patch fades those itself when the part is muted; all others get the
+    // share `heard` by the end of the block. True when something was added to `out`. Audio thread.
+    bool mix(const float* const* buffers, float* const* out, int frames, int offset, int channels, float heard = 1);
 
 private:
     enum Gain : int { OutputLeft, OutputRight, SendLeft, SendRight, GainCount };
@@ -31,6 +34,7 @@ private:
     std::array<Relaxed<float>, ParameterCount> values_{1.0f, 0.5f};
     std::array<Relaxed<float>, GainCount> targets_;
     std::array<float, GainCount> gains_{};
+    std::optional<float> heard_;  // at the end of the last block
 };
 
 }  // namespace Zov::N4

@@ -25,7 +25,7 @@ public:
         const std::vector<float> ones(TestEngine::blockSize, 1.0f);
         const float* const buffers[] = {ones.data(), ones.data()};
         output.setParameter(N4SendAndOutput::Bus, static_cast<float>(bus) / 32);
-        output.mix(buffers, frames, offset, 2);
+        output.mix(buffers, out, frames, offset, 2);
     }
     const void* getData(int key, int& length) override {
         static const std::int32_t latency = 64;
