@@ -35,6 +35,10 @@ double barLengthOf(const kxStreamInfo& stream) {
     return bar;
 }
 
+double placeInBar(const kxStreamInfo& stream, double speed) {
+    return foldInto(songTime(stream) * speed + PhraseClock::catchUp, barLengthOf(stream)) - PhraseClock::catchUp;
+}
+
 void PhraseClock::update(const kxStreamInfo& stream, double speed) {
     speed_ = speed;
     unitsPerSample_ = stream.quarterNotesPerSample() * speed;

@@ -23,6 +23,8 @@ struct Loop {
 
 // The song's bar in quarter notes, folded into 2..7 by halving or doubling; 4 when it has no length or no end.
 double barLengthOf(const kxStreamInfo& stream);
+// Where the song stands in that bar, in units; a little below 0 just before a bar line.
+double placeInBar(const kxStreamInfo& stream, double speed);
 
 class PhraseClock {
 public:
