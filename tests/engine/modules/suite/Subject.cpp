@@ -73,6 +73,8 @@ Subject::Subject(const std::string& type, float sampleRate, int channels)
     for (const char* code :
          {"stop", "untr", "reco", "scal", "imai", "edit", "ele1", "ele2", "menu", "slA2", "slB2", "stld"})
         dataKeys.push_back(fourCharCode(code));  // of sequencers
+    for (const char* code : {"dels", "movs", "aush", "seve", "trig", "reci"})
+        dataKeys.push_back(fourCharCode(code));  // of slices and groups
     if (kind == InstrumentModule || kind == MidiModule)
         for (const char* code : {"CADi", "CADs", "rand", "esbf", "chnk", "chna"})
             dataKeys.push_back(fourCharCode(code));

@@ -3,8 +3,11 @@
 #include <cmath>
 #include <map>
 
+#include "engine/modules/midi/automation/LanePattern.h"
 #include "engine/modules/midi/chords/ChordPattern.h"
 #include "engine/modules/midi/polyPhrase/PolyPhrase.h"
+#include "engine/modules/midi/slices/RexPattern.h"
+#include "engine/modules/midi/slices/SlicePattern.h"
 #include "engine/modules/midi/stepLanes/StepPattern.h"
 #include "engine/patterns/sequenceFile.h"
 #include "framework/keyedData.h"
@@ -118,6 +121,39 @@ void loadMidiPhrases(RunningModule& module) {
     }
 }
 
+// Uneven sixteenths through four bars of each variation, every fifth reversed.
+void drawSlices(RunningModule& module) {
+    for (int slot = 0; slot < 12; ++slot) {
+        Zov::N4::slices::SlicePattern pattern{{0, 16}, {}};
+        for (int i = 0; i < 64; ++i)
+            pattern.events.push_back({.position = 0.25f * static_cast<float>(i) + 0.03f * static_cast<float>(i % 3),
+                                      .slice = (i + slot) % 20,
+                                      .flags = i % 5 == 4 ? 4 : 0});
+        const Zov::N4::Image image = pattern.image();
+        module->setData(29 + slot, image.data(), static_cast<int>(image.size()));
+    }
+}
+
+void fillVariations(RunningModule& module) {
+    for (int slot = 0; slot < 4; ++slot) {
+        Zov::N4::slices::RexPattern pattern{16, {}};
+        for (int i = 0; i < 64; ++i) pattern.events.push_back({0.25f * static_cast<float>(i), (i + slot) % 20});
+        const Zov::N4::Image image = pattern.image();
+        module->setData(12 + slot, image.data(), static_cast<int>(image.size()));
+    }
+}
+
+void drawAutomation(RunningModule& module) {
+    Zov::N4::automation::LanePattern pattern;
+    for (int lane = 0; lane < 12; ++lane) {
+        pattern.lanes[lane] = {
+            .speedIndex = lane % 7, .flags = lane % 4, .glide = lane % 2, .loopEnd = 3 + lane, .points = {}};
+        for (int step = 0; step < 32; step += 2)
+            pattern.lanes[lane].points[step] = {1, 6.0f * static_cast<float>(step) - 90};
+    }
+    tell(*module, 40, pattern);
+}
+
 // Every entry has its reason beside it. What could be mended in the module doesn't belong here.
 // clang-format off
 const std::map<std::string, Habits> habits = {
@@ -212,6 +248,15 @@ const std::map<std::string, Habits> habits = {
                                           "Minus24", "Minus5", "Plus5", "Plus19"}}},  // intervals that the piece lacks
 
     // midi: slices and groups
+    // What is only stored, or only read by an editor's command.
+    {"SliceSequencer", {.unheard = {"Keytrack", "ViewShift", "ViewKey", "EditTool", "Rand*"}, .setUp = drawSlices}},
+    {"RexPlayer", {.setUp = fillVariations}},
+    // A lane's keys lie below those that the suite plays.
+    {"LoopAutomator", {.unheard = {"LaneKey*", "EditTool"}, .setUp = drawAutomation}},
+    // The notes of its other trigger modes end by themselves, and only they decay. The controllers are only stored,
+    // the rig has no further outputs, and hardly a note gets through three random conditions to meet their fades.
+    {"FilterGroup", {.unheard = {"NoteOnVelocity", "HoldTime*", "CustomCC*", "OutputBus", "Fade*"},
+                     .fixed = {{"SendNoteOn", 0}}}},
 };
 // clang-format on
 
