@@ -42,7 +42,7 @@ void wave(const ShaperMoment& t, Spectrum& s) {
         for (int i = 0; i < s.count; ++i) levels[i] = (levels[i] + other[i]) / 2;
     }
     levelBands(levels.data(), s.count, waves.settings.bands);
-    levels[0] = std::max(levels[0], t.adjust[3] * t.adjust[3]);
+    levels[0] += t.adjust[3] * std::max(1 - levels[0], 0.0f);
 
     // A smooth emulation keeps some of what came before: it follows the file more slowly.
     const float seconds = t.adjust[2] * t.adjust[2];
@@ -114,7 +114,7 @@ const Shaper kinds[] = {
       {"Speed", &bipolarControl, 0.75f, "Travels through the file, forwards or backwards; 50 % is its own speed"},
       {"Start", &percentControl, 0, "Where in the file the travel begins"},
       {"Smooth", &smoothTime, 0.1f, "Follows the file more slowly"},
-      {"Fund", &percentControl, 0, "Least level of the fundamental"}},
+      {"Fund", &percentControl, 0, "Raises the fundamental from the file's level to a sawtooth's"}},
      shape<wave>,
      Spectrum::size},
     {"Double Wave", Shaper::WaveBased, {}, shape<doubleWave>},
