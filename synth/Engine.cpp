@@ -113,10 +113,10 @@ void Engine::noteOn(const NoteStart& note) {
         if (gliding) return gliding->retarget(note, performance_);
     }
 
-    // The same key again takes over from its released note, so that repeated notes don't pile up.
+    // The same key again takes over from its released note, so that repeated notes don't pile up. The notes of a
+    // chord that was made of one key differ in their tuning, and all stay.
     for (Voice& voice : voices_)
-        if (voice.note() == note.note && (voice.state() == Voice::Held || voice.state() == Voice::Sustained))
-            voice.release();
+        if (voice.plays(note) && (voice.state() == Voice::Held || voice.state() == Voice::Sustained)) voice.release();
 
     Voice& voice = takeVoice();
     voice.age = notesPlayed_;

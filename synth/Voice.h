@@ -64,6 +64,7 @@ public:
 
     State state() const { return state_; }
     int note() const { return note_.note; }
+    bool plays(const NoteStart& note) const { return note.note == note_.note && note.fineTune == note_.fineTune; }
     float pitch() const { return pitch_; }  // MIDI note, with glide
     std::uint64_t age = 0;                  // rises from note to note
     int soundingPartials() const { return bank_.soundingPartials(); }

@@ -158,6 +158,18 @@ TEST(Engine, RunWithThePedalKeepsItsBassAndSixteenNotes) {
     EXPECT_EQ(engine->soundingPartials(), 16 * 16);
 }
 
+TEST(Engine, ChordMadeOfOneKeyStaysUntilThatKeyGoesUp) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(NumSine, 0);  // 16 partials
+    for (const float semitones : {0.0f, 3.0f, 7.0f, 7.0f}) engine->noteOn({57, 1, 1, semitones});
+    render(*engine, 44100, 441);
+    EXPECT_EQ(engine->soundingPartials(), 3 * 16);
+    engine->noteOff(57);
+    render(*engine, 44100, 441);
+    EXPECT_FALSE(engine->sounding());
+}
+
 // Displays and shared wave positions follow the newest note; when it ends, the one before takes over.
 TEST(Engine, OlderNoteIsShownWhenTheNewestHasEnded) {
     const auto engine = std::make_unique<Engine>();
