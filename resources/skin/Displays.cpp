@@ -70,11 +70,6 @@ void menuDisplay(Canvas& canvas) {
     menuCorner(canvas, 3);
 }
 
-// The panel's strip and arrow show through. Beside a second menu, which covers the arrow, the corner comes into view.
-void moduleTitle(Canvas& canvas) {
-    menuCorner(canvas, 2);
-}
-
 void waveName(Canvas& canvas) {
     Material square = display;
     square.radius = 0;

@@ -39,7 +39,6 @@ void assignFrame(Canvas&);
 
 void valueDisplay(Canvas&);
 void menuDisplay(Canvas&);
-void moduleTitle(Canvas&);
 void waveName(Canvas&);
 void moduleSheet(Canvas&);
 void waveSheet(Canvas&);

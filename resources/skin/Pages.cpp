@@ -168,7 +168,7 @@ void modulePanel(Canvas& canvas) {
     box(canvas, canvas.area, canvas.state == On ? panel : idlePanel);
     canvas.fillRect(QRectF(1, 2, 163, 18), QColor(display.top));  // the title, which reaches the right edge
     canvas.fillRect(QRectF(1, 20, 163, 1), QColor(display.rimBottom));
-    arrow(canvas, {153, 13.5}, 4.5, 0, blue);
+    arrow(canvas, {158, 13}, 4, 0, blue);
     if (canvas.state == On)
         box(canvas, QRectF(2, 93, 161, 62), inset);
     else

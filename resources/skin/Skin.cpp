@@ -31,7 +31,7 @@ constexpr Picture skinPictures[] = {
 
     // Menus and text fields
     {"comboBox", 1, 24, 18, Shaped, menuDisplay, Off, {5, -1, 12, -1}},
-    {"comboBoxTitle", 1, 24, 16, Shaped, moduleTitle, Off, {8, -1, 8, -1}},
+    {"comboBoxTitle", 1, 24, 16, Shaped, empty, Off, {8, -1, 8, -1}},  // the panel's strip and arrow show through
     {"comboPreset", 1, 64, 23, Shaped, menuDisplay, Off, {20, -1, 30, -1}},
     {"ValueDisplay", 1, 24, 15, Shaped, valueDisplay, Off, all(5)},
     {"rect", 1, 16, 16, Opaque, emptyPage, Off, all(5)},
