@@ -80,7 +80,7 @@ void MainPage::setRootDSP(zovPlugin::IDSPInterface* dsp) {
     const auto request = [&](int first, int count) {
         for (std::int32_t item = first; item < first + count; ++item) tell(*dsp, ZelkRootData::ReportItem, item);
     };
-    request(ZelkData::ModuleChanged, ZelkGUI::moduleCount);
+    request(ZelkData::ShaperChanged, ZelkGUI::moduleCount);
     request(ZelkData::Envelope, 4);
     request(ZelkData::EnvelopeOffset, 4);
 }

@@ -39,7 +39,7 @@ void ModuleUI::bindToSlot() {
     bind(form_->NextWave, "./patch/synth/user:292|./ZelkController/NextWave");
     bind(form_->WaveSubTypeMenu, "WaveSubType");
     bind(form_->Display, QString("./patch/synth/user:%1").arg(ZelkData::SlotSpectrum + slot_));
-    bind(this, QString("./patch/synth/user:%1").arg(ZelkData::ModuleChanged + slot_));
+    bind(this, QString("./patch/synth/user:%1").arg(ZelkData::ShaperChanged + slot_));
 }
 
 void ModuleUI::setModuleName(const QString& name) {

@@ -200,7 +200,7 @@ class ModuleTypeNotification final : public WidgetNotification<ModuleUI> {
             const int source = slotParameter(slot, ModSrc1 + i) - firstSynthParameter;
             depths[i] = record(ModSrc1 + i).type->stepOf(synth->getParameter(source)) > 0;
         }
-        panel.setModuleName(text(ZelkData::ModuleName + slot));
+        panel.setModuleName(text(ZelkData::ShaperName + slot));
         panel.setControlNames(names);
         panel.configureControls(!names[0].isEmpty(), controls, depths);
     }
@@ -229,7 +229,7 @@ constexpr struct {
     {ZelkRootData::Limiting, 1, make<LimitingNotification>},
     {ZelkRootData::MorphChanged, 1, make<MorphNotification>},
     {ZelkData::DebugText, 1, make<DebugTextNotification>},
-    {ZelkData::ModuleChanged, slotCount, make<ModuleTypeNotification>},
+    {ZelkData::ShaperChanged, slotCount, make<ModuleTypeNotification>},
     {ZelkData::SlotSpectrum, slotCount, make<SpectrumNotification>},
     {ZelkData::PartialCount, 1, make<NumPartialNotification>},
     {ZelkData::Envelope, 4, make<EnvNotification>},

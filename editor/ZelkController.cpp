@@ -117,7 +117,7 @@ void ZelkController::showPresetMenu(QWidget* button) {
 
 void ZelkController::showModuleMenu(QWidget* button, int slot) {
     kxContextMenu* menu = newMenu("Additive Modules");
-    const QString current = text(ModuleName + slot);
+    const QString current = text(ShaperName + slot);
     menu->addAction("None");
     std::map<int, QMenu*> groups;
     for (const Zov::Spectral::Shaper* kind : Zov::Spectral::allShapers()) {
@@ -130,10 +130,10 @@ void ZelkController::showModuleMenu(QWidget* button, int slot) {
                 mark->setChecked(true);
             }
         }
-        const bool isTaken = (entry->text() == "Wave" && number(WaveModuleSlot, -1) >= 0) ||
-                             (entry->text() == "Double Wave" && number(DoubleWaveModuleSlot, -1) >= 0);
+        const bool isTaken = (entry->text() == "Wave" && number(WaveShaperSlot, -1) >= 0) ||
+                             (entry->text() == "Double Wave" && number(DoubleWaveShaperSlot, -1) >= 0);
         entry->setEnabled(!isTaken);  // there can be only one of each
     }
-    connect(menu, &QMenu::triggered, this, [=, this](QAction* entry) { send(SetModule + slot, entry->text()); });
+    connect(menu, &QMenu::triggered, this, [=, this](QAction* entry) { send(SetShaper + slot, entry->text()); });
     popUp(menu, button);
 }

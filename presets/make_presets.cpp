@@ -76,7 +76,7 @@ private:
         else if (entry.starts_with("Corner "))
             startCorner(entry.back() - 'A');
         else
-            addModule(entry);
+            addShaper(entry);
     }
 
     // A control of the slot that was filled last, by its label or the end of its key; or any parameter by its key.
@@ -114,8 +114,8 @@ private:
         if (static_cast<ZelkDSP&>(root()).synth().assigning()) throw std::runtime_error("this can't be assigned");
     }
 
-    void addModule(const std::string& name) {
-        if (!root().setData(ZelkRootData::SetModule + ++slot_, name.c_str(), static_cast<int>(name.size()) + 1))
+    void addShaper(const std::string& name) {
+        if (!root().setData(ZelkRootData::SetShaper + ++slot_, name.c_str(), static_cast<int>(name.size()) + 1))
             throw std::runtime_error("there is no module \"" + name + "\"");
     }
 

@@ -18,7 +18,7 @@ float signedOf(float x) {
 }  // namespace
 
 void Settings::applySlot(int slot, int offset, float x) {
-    SlotSettings& s = modules[slot];
+    SlotSettings& s = shapers[slot];
     const int parameter = slotParameter(slot, offset);
     if (offset == Main)
         s.main = x;
@@ -52,7 +52,7 @@ void Settings::apply(int parameter, float x) {
     if (parameter >= Shaper1Main && parameter < Shaper1On)
         return applySlot((parameter - Shaper1Main) / slotStride, (parameter - Shaper1Main) % slotStride, x);
     if (parameter >= Shaper1On && parameter < Shaper1On + slotCount) {
-        modules[parameter - Shaper1On].on = x >= 0.5f;
+        shapers[parameter - Shaper1On].on = x >= 0.5f;
         return;
     }
     if (parameter >= ModLfoMode && parameter <= ModLfo3Fade)

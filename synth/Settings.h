@@ -61,7 +61,7 @@ struct Settings {
     int noiseSource[3] = {};
     float noiseDepth[3] = {};
 
-    SlotSettings modules[slotCount];
+    SlotSettings shapers[slotCount];
 
     WaveSettings waves;
     int waveSource[4] = {}, waveAim[4] = {};

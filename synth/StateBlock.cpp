@@ -83,9 +83,9 @@ std::vector<char> StateBlock::write() const {
     Writer out;
     out.put(version);
     out.put(std::int32_t{0});
-    for (const std::string& module : modules) {
+    for (const std::string& shaper : shapers) {
         char name[nameLength] = {};
-        module.copy(name, nameLength - 1);
+        shaper.copy(name, nameLength - 1);
         out.put(name);
     }
     out.put(std::int32_t{ParameterCount});
@@ -112,10 +112,10 @@ std::optional<StateBlock> StateBlock::read(std::span<const char> bytes) {
     Reader in(bytes);
     std::int32_t found = 0, length = 0, count = 0, target = -1;
     if (!in.get(found) || found != version || !in.get(length) || std::size_t(length) != bytes.size()) return {};
-    for (std::string& module : state.modules) {
+    for (std::string& shaper : state.shapers) {
         char name[nameLength];
         if (!in.get(name)) return {};
-        module.assign(name, strnlen(name, nameLength));
+        shaper.assign(name, strnlen(name, nameLength));
     }
     if (!in.get(count) || count != ParameterCount || !in.get(state.values) || !in.get(state.morph) ||
         !in.get(state.preGain) || !in.get(target) || !in.getSized(state.presetPath, longestPath))

@@ -10,7 +10,7 @@
 namespace Zov::Spectral {
 
 struct StateBlock {
-    std::array<std::string, slotCount> modules;
+    std::array<std::string, slotCount> shapers;
     std::array<float, ParameterCount> values{};  // normalised, within 0..1
     MorphBlock morph;
     float preGain = 1;

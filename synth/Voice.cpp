@@ -214,7 +214,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
     moment.waves = &waves_;
 
     for (int i = 0; i < slotCount; ++i) {
-        const SlotSettings& slot = settings.modules[i];
+        const SlotSettings& slot = settings.shapers[i];
         const Shaper* kind = slot.on ? performance.kinds[i] : nullptr;
         const bool fresh = kind != kinds_[i];
         kinds_[i] = kind;

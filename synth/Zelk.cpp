@@ -55,7 +55,7 @@ bool Zelk::setShaper(int slot, std::string_view name) {
     shapers_[slot] = kind;
     engine_.setShaper(slot, kind);
     displays_.drawSlotWave(slot, kind && kind->name == std::string_view("Wave") ? wave(0) : nullptr);
-    reportData(ModuleChanged + slot);
+    reportData(ShaperChanged + slot);
     reportData(SlotSpectrum + slot);
     return true;
 }
@@ -149,7 +149,7 @@ void Zelk::clearDisplays() {
 // Data.
 
 bool Zelk::setData(int key, const void* bytes, int length) {
-    if (within(key, ModuleName, slotCount)) return setShaper(key - ModuleName, textOf(bytes, length));
+    if (within(key, ShaperName, slotCount)) return setShaper(key - ShaperName, textOf(bytes, length));
     if (within(key, LoadWave, waveSlots)) return loadWave(key - LoadWave, textOf(bytes, length));
     switch (key) {
         case PresetPath: setPresetPath(textOf(bytes, length)); return true;
@@ -164,8 +164,8 @@ bool Zelk::setData(int key, const void* bytes, int length) {
 const void* Zelk::getData(int key, int& length) {
     if (within(key, WaveName, waveSlots)) return answer(waveNames_[key - WaveName], length);
     if (within(key, WavePath, waveSlots)) return answer(wavePaths_[key - WavePath], length);
-    if (within(key, ModuleName, slotCount)) {
-        const Shaper* kind = shapers_[key - ModuleName];
+    if (within(key, ShaperName, slotCount)) {
+        const Shaper* kind = shapers_[key - ShaperName];
         return answerText(kind ? kind->name : "None", length);
     }
     const auto number = [&](std::int32_t value) { return answers_.copy(key, value, length); };
@@ -278,7 +278,7 @@ void Zelk::pollObserver() {
             reportData(EnvelopeOffset + i);
         }
     for (int i = 0; i < slotCount; ++i)
-        if (sourceChanged_[i].exchange(false)) reportData(ModuleChanged + i);
+        if (sourceChanged_[i].exchange(false)) reportData(ShaperChanged + i);
 
     engine_.reclaimWaves();
 
@@ -312,7 +312,7 @@ void Zelk::pollObserver() {
 void Zelk::reportAll() {
     reportData(PresetName);
     reportWaves();
-    for (int i = 0; i < slotCount; ++i) reportData(ModuleChanged + i);
+    for (int i = 0; i < slotCount; ++i) reportData(ShaperChanged + i);
     for (int i = 0; i < 4; ++i) envelopeChanged_[i] = true;
     reportData(UserAssignName);
 }

@@ -20,9 +20,9 @@ enum : int {
     WaveFrames = 295,  // + wave slot
     EffectiveValues = 1000,
     DebugText = 1001,
-    ModuleChanged = 1002,  // + shaper slot; report only
+    ShaperChanged = 1002,  // + shaper slot; report only
     SlotSpectrum = 1012,   // + shaper slot; report only
-    ModuleName = 1022,     // + shaper slot
+    ShaperName = 1022,     // + shaper slot
     PartialCount = 1032,
     LoadWave = 1034,        // + wave slot
     Envelope = 1037,        // + envelope 0..3; report only

@@ -37,7 +37,7 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
         if (loaded) stateChanged();
         return loaded;
     }
-    if (within(key, SetModule, slotCount)) return setShaper(key - SetModule, textOf(bytes, length));
+    if (within(key, SetShaper, slotCount)) return setShaper(key - SetShaper, textOf(bytes, length));
 
     switch (key) {
         case DataKey::State:
@@ -150,7 +150,7 @@ bool ZelkDSP::setMorphData(int key, const void* bytes, int length) {
 
 const void* ZelkDSP::getData(int key, int& length) {
     const auto number = [&](std::int32_t value) { return answers_.copy(key, value, length); };
-    if (within(key, ModuleName, slotCount)) return synth_->getData(ZelkData::ModuleName + key - ModuleName, length);
+    if (within(key, ShaperName, slotCount)) return synth_->getData(ZelkData::ShaperName + key - ShaperName, length);
     if (within(key, CornerStored, cornerCount)) return number(morph_.marks[key - CornerStored]);
     switch (key) {
         case DataKey::State:
@@ -160,8 +160,8 @@ const void* ZelkDSP::getData(int key, int& length) {
         case DataKey::PresetGeneration:
         case DataKey::Latency: return answer(zero, length);
         case DataKey::PitchWheel: return answers_.copy<float>(key, wheel_, length);
-        case WaveModuleSlot: return number(synth_->slotOf("Wave"));
-        case DoubleWaveModuleSlot: return number(synth_->slotOf("Double Wave"));
+        case WaveShaperSlot: return number(synth_->slotOf("Wave"));
+        case DoubleWaveShaperSlot: return number(synth_->slotOf("Double Wave"));
         case FirstWavePath: return synth_->getData(ZelkData::WavePath, length);
         case SecondWavePath:
         case ThirdWavePath: return synth_->getData(ZelkData::WavePath + 1 + key - SecondWavePath, length);
@@ -252,7 +252,7 @@ const void* ZelkDSP::writeState(int& length) {
     StateBlock block;
     for (int slot = 0; slot < slotCount; ++slot) {
         const Shaper* kind = synth_->shaper(slot);
-        block.modules[slot] = kind ? kind->name : "None";
+        block.shapers[slot] = kind ? kind->name : "None";
     }
     for (int i = 0; i < ParameterCount; ++i) block.values[i] = getParameter(i);
     block.morph = morph_;
@@ -273,7 +273,7 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
     // A shaper that may stand only once has to leave its old slot first. The others go straight over to the new ones.
     for (const char* name : {"Wave", "Double Wave"}) synth_->setShaper(synth_->slotOf(name), "None");
-    for (int slot = 0; slot < slotCount; ++slot) synth_->setShaper(slot, block->modules[slot]);
+    for (int slot = 0; slot < slotCount; ++slot) synth_->setShaper(slot, block->shapers[slot]);
     for (int slot = 0; slot < Zelk::waveSlots; ++slot)
         synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);
     for (int i = 0; i < ParameterCount; ++i) setParameter(i, block->values[i]);

@@ -8,9 +8,9 @@ enum : int {
     LoadWave = 318,  // + wave slot
     DebugText = 321,
     StateRead = 322,  // report only
-    SetModule = 323,  // + shaper slot
-    WaveModuleSlot = 333,
-    DoubleWaveModuleSlot = 334,
+    SetShaper = 323,  // + shaper slot
+    WaveShaperSlot = 333,
+    DoubleWaveShaperSlot = 334,
     Preview = 335,
     FirstWavePath = 336,
     Loading = 337,
@@ -34,7 +34,7 @@ enum : int {
     AnnounceRandomize = 358,
     ToggleWheelToMorph = 359,
     MorphPosition = 360,
-    ModuleName = 361,  // + shaper slot
+    ShaperName = 361,  // + shaper slot
     SecondWavePath = 372,
     ThirdWavePath = 373,
     ToggleAssigning = 374,

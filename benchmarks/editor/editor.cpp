@@ -29,7 +29,7 @@ public:
         const char* const modules[] = {"Odd/Even", "Moving Filter", "Phaser", "Blur",           "Gain",
                                        "Clip",     "Enhancer",      "Tail",   "Lowpass Filter", "Stereo"};
         for (int slot = 0; slot < slotCount; ++slot)
-            router.setData(ZelkRootData::SetModule + slot, modules[slot], int(std::strlen(modules[slot]) + 1));
+            router.setData(ZelkRootData::SetShaper + slot, modules[slot], int(std::strlen(modules[slot]) + 1));
         for (const MorphPoint point : {MorphPoint{0.1f, 0.1f}, {0.4f, 0.9f}, {0.9f, 0.2f}})
             router.setData(ZelkRootData::AppendPoint, &point, sizeof point);
         router.root()->setParameter(AutoMorphOn, 1);

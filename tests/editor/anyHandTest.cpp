@@ -100,7 +100,7 @@ TEST_F(EditorTest, SurvivesAnyHandAndEndsWhatItBegan) {
         if (i % 50 == 0) QApplication::processEvents();
         if (i % 70 == 0) {
             const std::string name = allShapers()[hand.any(allShapers().size())]->name;
-            root->setData(ZelkRootData::SetModule + hand.any(ZelkGUI::moduleCount), name.c_str(),
+            root->setData(ZelkRootData::SetShaper + hand.any(ZelkGUI::moduleCount), name.c_str(),
                           static_cast<int>(name.size()) + 1);
         }
         if (i % 200 == 0)

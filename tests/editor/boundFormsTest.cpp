@@ -83,7 +83,7 @@ TEST_F(BoundFormsTest, PagesCoverTheWholeWindow) {
     const char* const modules[] = {"Blur",     "Wave",   "None",     "Double Wave", "Comb Filter",
                                    "Organ II", "Phrase", "Repeater", "Band EQ",     "5 Sines"};
     for (int slot = 0; slot < 10; ++slot)
-        root->setData(ZelkRootData::SetModule + slot, modules[slot], static_cast<int>(strlen(modules[slot])) + 1);
+        root->setData(ZelkRootData::SetShaper + slot, modules[slot], static_cast<int>(strlen(modules[slot])) + 1);
     for (const std::int32_t corner : {0, 2}) root->setData(ZelkRootData::StoreCorner, &corner, sizeof corner);
     for (const std::array<float, 2> point : {std::array{0.1f, 0.2f}, {0.3f, 0.8f}, {0.6f, 0.5f}, {0.9f, 0.9f}})
         root->setData(ZelkRootData::AppendPoint, &point, sizeof point);

@@ -67,7 +67,7 @@ struct SpectrumDisplayTest : testing::Test {
 
 struct LiveDataTest : EditorTest {
     void setShaper(int slot, const char* name) {
-        EXPECT_TRUE(root->setData(ZelkRootData::SetModule + slot, name, static_cast<int>(strlen(name)) + 1)) << name;
+        EXPECT_TRUE(root->setData(ZelkRootData::SetShaper + slot, name, static_cast<int>(strlen(name)) + 1)) << name;
     }
     std::set<QString> visibleControls(int slot) {
         std::set<QString> names;

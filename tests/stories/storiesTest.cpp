@@ -196,8 +196,8 @@ TEST_F(Story, SpectrumEmptiesWithTheSound) {
 TEST_F(Story, Preset) {
     installPresets(ZELK_PRESETS);
     Desk desk;
-    ASSERT_TRUE(desk.root().setData(ZelkRootData::SetModule + 0, "Odd/Even", 9));
-    ASSERT_TRUE(desk.root().setData(ZelkRootData::SetModule + 4, "Blur", 5));
+    ASSERT_TRUE(desk.root().setData(ZelkRootData::SetShaper + 0, "Odd/Even", 9));
+    ASSERT_TRUE(desk.root().setData(ZelkRootData::SetShaper + 4, "Blur", 5));
     desk.root().setParameter(Env1Attack, 0.3f);
     desk.root().setParameter(Env2Sustain, 0.1f);
     desk.root().setParameter(AutoMorphTimeMode, 1);  // in the state only
@@ -218,7 +218,7 @@ TEST_F(Story, Preset) {
 
     const StateBlock after = stateOf(desk);
     EXPECT_EQ(after.values, before.values);
-    EXPECT_EQ(after.modules, before.modules);
+    EXPECT_EQ(after.shapers, before.shapers);
     EXPECT_EQ(std::memcmp(&after.morph, &before.morph, sizeof after.morph), 0);
     EXPECT_TRUE(soundAlike(sound.left, desk.play(chord, 3).left, second));
     for (int i = 0; i < ParameterCount; ++i) {
@@ -284,7 +284,7 @@ TEST_F(Story, ChangesMarkTheProjectAndSavingUnmarksIt) {
         {"no wave", act("ClearWave22")},
         {"corner", act("MorphStateC")},
         {"stored corner", act("MorphStateB", Qt::ShiftModifier)},
-        {"module", send(ZelkRootData::SetModule, std::string("Blur"))},
+        {"module", send(ZelkRootData::SetShaper, std::string("Blur"))},
         {"path", send(ZelkRootData::AppendPoint, MorphPoint{0.5f, 0.5f})},
         {"forgotten controller", [&] { desk.editor->assignments().forget(desk.root().root(), MasterVolume); }},
         {"wheel", send(ZelkRootData::ToggleWheelToMorph)},
@@ -420,7 +420,7 @@ TEST_F(Story, FactoryPresets) {
         names.insert(name);
         if (name == "Default") {
             EXPECT_EQ(state.values, fresh.values);
-            EXPECT_EQ(state.modules, fresh.modules);
+            EXPECT_EQ(state.shapers, fresh.shapers);
         }
         const Sound sound = desk.play(chord, 17);
         float peak = 0;

@@ -1,4 +1,4 @@
-// Any bytes as an audio file for the wave modules: what is taken must come back with the state.
+// Any bytes as an audio file for the wave shapers: what is taken must come back with the state.
 #include <cstdlib>
 
 #include "synth/StateBlock.h"
@@ -16,7 +16,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     state.waves[0] = loadWave(names[data[0] % 4]);
     if (!state.waves[0]) return 0;
     if (!(state.waves[0]->gain > 0 && state.waves[0]->gain < 1e6f)) std::abort();
-    for (auto& module : state.modules) module = "None";
+    for (auto& shaper : state.shapers) shaper = "None";
     const auto written = state.write();
     const auto again = StateBlock::read(written);
     if (!again || !again->waves[0] || again->waves[0]->levels != state.waves[0]->levels) std::abort();
