@@ -115,16 +115,16 @@ public:
 
     bool prepare(kxStreamInfo* stream) override {
         applyParameters();
-        current_ = target_ = 0;
+        reached_ = target_ = 0;
         noise_.restart();
         return N4MidiPart::prepare(stream);
     }
 
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override {
         N4MidiPart::process(in, out, frames, flags, offset);
-        if (current_ == target_ || !isSmoothing()) return;
-        const float step = static_cast<float>(frames) / (realValue(Smooth) * stream_->sampleRate() + 1);
-        current_ = std::clamp(target_, current_ - step, current_ + step);
+        if (reached_ == target_ || !isSmoothing()) return;
+        const double step = frames / (realValue(Smooth) * stream_->sampleRate() + 1.0);
+        reached_ = std::clamp<double>(target_, reached_ - step, reached_ + step);
         const int conversion = stepOf(Convert), kind = stepOf(conversion == Off ? Input : Output);
         if (conversion <= On && kind >= Bend) sendCurrent(kind);
     }
@@ -134,12 +134,12 @@ public:
         const int conversion = stepOf(Convert), input = stepOf(Input), output = stepOf(Output);
         if (const auto value = valueIn(event, input)) {
             if (!follow(*value)) return true;
-            if (conversion == Off) passOn(event, input, current_);
+            if (conversion == Off) passOn(event, input, current());
             if (conversion == On) sendCurrent(output);
             if (conversion <= On) return true;
         }
         if (const auto own = valueIn(event, output); own && conversion >= Replace)
-            passOn(event, output, conversion == Offset ? std::clamp(2 * current_ + *own - 1, 0.0f, 1.0f) : current_);
+            passOn(event, output, conversion == Offset ? std::clamp(2 * current() + *own - 1, 0.0f, 1.0f) : current());
         else
             N4MidiPart::midiIn(event);
         return true;
@@ -154,6 +154,7 @@ public:
 
 private:
     bool isSmoothing() { return getParameter(Smooth) >= 0.01f; }
+    float current() const { return static_cast<float>(reached_); }
 
     void remember(const MidiEvent& event) {
         ShownEvent shown{static_cast<std::uint8_t>(event.status & 0xF0), event.data1, event.data2};
@@ -176,7 +177,7 @@ private:
         const float left = at(from), low = at(from + 1), width = at(from + 2) - left, high = at(from + 3);
         const float curved = low + (high - low) * (width > 0 ? (value - left) / width : 0);
         target_ = std::clamp(curved + noise_.bipolar() * at(Random) / 2, 0.0f, 1.0f);
-        if (!isSmoothing()) current_ = target_;
+        if (!isSmoothing()) reached_ = target_;
         return true;
     }
 
@@ -189,20 +190,21 @@ private:
     void sendCurrent(int kind) {
         MidiEvent event;
         if (kind <= NoteVelocity) {
-            event = kind == NotePitch ? midiMessage(MidiEvent::NoteStart, sevenBits(current_), 80)
-                                      : midiMessage(MidiEvent::NoteStart, 60, static_cast<int>(current_ * 126 + 1.5f));
+            event = kind == NotePitch ? midiMessage(MidiEvent::NoteStart, sevenBits(current()), 80)
+                                      : midiMessage(MidiEvent::NoteStart, 60, static_cast<int>(current() * 126 + 1.5f));
             event.gain = 1;
             event.releaseHeld = 1;
         } else {
             event = kind == Bend         ? pitchState_
                     : kind == Aftertouch ? midiMessage(MidiEvent::ChannelPressure, 0, 0)
                                          : midiMessage(MidiEvent::Controller, controllers[kind - FirstController], 0);
-            setValue(event, kind, current_);
+            setValue(event, kind, current());
         }
         N4MidiPart::midiIn(event);
     }
 
-    float current_ = 0, target_ = 0;
+    float target_ = 0;
+    double reached_ = 0;  // the steps of a long glide in small blocks are too fine for a float
     MidiEvent pitchState_ = midiMessage(MidiEvent::PitchState, 2, 2);  // the last one, for its ranges and tuning
     Noise noise_;
 

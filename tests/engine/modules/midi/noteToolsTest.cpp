@@ -1,4 +1,6 @@
 // The MIDI parts that change, add or route single events.
+#include <set>
+
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
 
@@ -43,18 +45,19 @@ TEST(Thru, ShowsThirtyPicturesForAnEvent) {
 TEST(ControllerToNote, PlaysPedalsByTheirSpeed) {
     RunningModule rig("ControllerToNote");
     rig.set("SoftUp", 51 / 128.0f);
+    rig.set("SostUp", 41 / 128.0f);
     rig.set("UserTrigger", 1);
     rig.render(64);
     EXPECT_TRUE(endsAll(rig.heard[rig.heard.size() - 2].event));
     for (const int value : {127, 0}) rig.midi(0xB0, 64, value);
-    rig.midi(0xB0, 66, 64);
+    for (const int value : {64, 63, 127}) rig.midi(0xB0, 66, value);
     for (const int value : {63, 100, 90, 20}) {  // 80 steps from where it went down, in a fifth of a second
         rig.midi(0xB0, 67, value);
         rig.render(9600);
     }
-    EXPECT_EQ(startedNotes(rig), (Numbers{60, 35, 37, 39, 50}));
-    EXPECT_EQ(velocities(rig), (Numbers{64, 64, 64, 64, 40}));
-    EXPECT_TRUE(rig.noteStarts()[4].event.releaseHeld);
+    EXPECT_EQ(startedNotes(rig), (Numbers{60, 35, 37, 40, 37, 39, 50}));
+    EXPECT_EQ(velocities(rig), (Numbers{64, 64, 64, 64, 64, 64, 40}));
+    EXPECT_TRUE(rig.noteStarts().back().event.releaseHeld);
     EXPECT_EQ(rig.heldNotes(), 3);
 }
 
@@ -96,6 +99,26 @@ TEST(AlternationControl, CountsSpacedNotesAndFallsBack) {
     rig.render(2000);
     rig.noteOn(60);
     EXPECT_EQ(ask<int>(*rig, 11), 2);
+}
+
+TEST(AlternationControl, DrawsARandomFirstAtEachReturn) {
+    for (const auto& [resetAfter, wait] : {std::pair{"2", 100}, {"-", 1000}}) {  // by count, by time
+        RunningModule rig("AlternationControl", 2000);
+        rig.choose("FirstAlt", "Random");
+        rig.choose("NumAlt", resetAfter);
+        rig.set("MaxTime", 0);
+        std::set<int> firsts;
+        for (int round = 0; round < 100; ++round) {
+            rig.render(wait);
+            rig.noteOn(60);
+            const int first = lastOf(rig).alternation;
+            firsts.insert(first);
+            rig.render(100);
+            rig.noteOn(60);
+            ASSERT_EQ(lastOf(rig).alternation, first + 1);
+        }
+        EXPECT_TRUE(firsts.size() == 11 && *firsts.begin() == 1 && *firsts.rbegin() == 11) << resetAfter;
+    }
 }
 
 TEST(AlternationControl, TakesTurnsAmongPartsAtTheSongsTempo) {
@@ -186,13 +209,24 @@ TEST(MidiTransformer, ChildrenHearOnlyTheChangedBend) {
 }
 
 TEST(MidiTransformer, GlidesOverTheWholeRangeInItsTime) {
-    RunningModule rig("MidiTransformer", 44100);
-    rig.choose("Input", "Mod Wheel");
-    rig.set("Smooth", 0.1f);
-    rig.midi(0xB0, 1, 127);
-    rig.render(60000);
-    EXPECT_EQ(lastOf(rig).data2, 127);
-    EXPECT_EQ(rig.heard.back().frame, 87 * 512);
+    const struct {
+        float smooth;
+        int frames, block;
+    } cases[] = {{0.1f, 44100, 512}, {0.1f, 44100, 7}, {1, 4410000, 16}};
+    for (const auto& [smooth, frames, block] : cases) {
+        RunningModule rig("MidiTransformer", 44100);
+        rig.choose("Input", "Mod Wheel");
+        rig.set("Smooth", smooth);
+        rig.midi(0xB0, 1, 127);
+        HeardEvent last{};
+        while (rig.now < frames * 1.1) {
+            rig.render(64 * block, block);
+            if (!rig.heard.empty()) last = rig.heard.back();
+            rig.heard.clear();
+        }
+        EXPECT_EQ(last.event.data2, 127);
+        EXPECT_EQ(last.frame, (frames / block + 1) * block) << "the end of the block in which it arrives";
+    }
 }
 
 struct Legato : testing::Test {
