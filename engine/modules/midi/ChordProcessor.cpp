@@ -95,6 +95,7 @@ public:
     void setParameter(int index, float value) override {
         ChordPlayer::setParameter(index, value);
         if (index >= RandArpeggio && index <= RandStrum) patterns_.endSeries();
+        if ((index == Scale || index == Root) && stepOf(ChordMode) != Detect) notices_.raise(ScaleSet);
     }
 
     bool setData(int key, const void* bytes, int length) override {
@@ -146,13 +147,13 @@ public:
     }
 
     void pollObserver() override {
-        const unsigned notices = notices_.take(ChordDefined | Stopped | PatternSelected | SoundingChanged);
+        const unsigned notices = notices_.take(ChordDefined | Stopped | ScaleSet | PatternSelected | SoundingChanged);
         if (notices & ChordDefined) report(kxObserver::DataChanged, ChordName);
         if (notices & (PatternSelected | Stopped)) report(kxObserver::DataChanged, PatternTitle);
         model_.followPart();
         if (isRunning() || (notices & SoundingChanged)) model_.positionChanged();
         if (notices & PatternSelected) bank_.selectionChanged();
-        tellScale(stepOf(ChordMode) == Detect ? std::nullopt : std::optional(scale()));
+        if (notices & ScaleSet) tellScale(scale());
         ChordPlayer::pollObserver();
     }
 

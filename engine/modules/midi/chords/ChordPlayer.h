@@ -30,7 +30,8 @@ public:
     Performance performance();
 
 protected:
-    static constexpr unsigned ChordDefined = FirstOwnNotice, Stopped = FirstOwnNotice << 1;
+    static constexpr unsigned ChordDefined = FirstOwnNotice, Stopped = FirstOwnNotice << 1,
+                              ScaleSet = FirstOwnNotice << 2;
 
     void publish(int slot, const ChordPattern& pattern);  // editing side
 

@@ -1,6 +1,9 @@
+#include <atomic>
 #include <cmath>
 #include <map>
+#include <thread>
 
+#include "engine/core/XmlElement.h"
 #include "engine/modules/midi/chords/ChordPattern.h"
 #include "engine/patterns/patternModels.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
@@ -148,6 +151,94 @@ TEST_F(ChordProcessor, TakesAScaleAndCreatesItsChords) {
     tell(*rig, SequencerKey::Scale, ScaleMessage{0, 14});
     rig.noteOn(64);
     EXPECT_EQ(askText(*rig, 41), "Emin");
+}
+
+TEST(ChordProcessorOwner, IsToldOfANewScaleOnlyWhereOneIsUsed) {
+    struct Owner : kxDSP_Parent {
+        using kxDSP_Parent::kxDSP_Parent;
+        bool setData(int key, const void* bytes, int length) override {
+            if (const auto scale = exactValueOf<ScaleMessage>(bytes, length); scale && key == SequencerKey::Scale)
+                told.insert(told.end(), {scale->type, scale->root});
+            return true;
+        }
+        Numbers told;
+    } owner(nullptr);
+    kxStreamInfo stream;
+    N4Instance instance(&owner, nullptr, &stream);
+    const auto patch = parseXml("<N4Patch><N4Part Type='ChordProcessor'/></N4Patch>");
+    kxDSP& part = *instance.createPatch(patch.value())->part(0);
+    const auto toldAfter = [&](int index, float value) {
+        part.setParameter(index, value);
+        part.pollObserver();
+        return std::exchange(owner.told, {});
+    };
+    constexpr int mode = 4, scale = 5, root = 6;
+
+    EXPECT_EQ(toldAfter(root, 1), Numbers{});  // "Detect"
+    EXPECT_EQ(toldAfter(mode, 1), Numbers{});
+    EXPECT_EQ(toldAfter(scale, 0), (Numbers{0, 11}));
+    toldAfter(mode, 0);
+    EXPECT_EQ(toldAfter(mode, 0.5f), Numbers{});
+    EXPECT_EQ(toldAfter(root, 1), Numbers{});
+
+    tell(part, SequencerKey::Scale, ScaleMessage{1, 2});  // isn't answered
+    EXPECT_EQ(toldAfter(scale, 1), Numbers{});
+    EXPECT_EQ(toldAfter(root, 0), (Numbers{1, 0}));
+}
+
+TEST_F(ChordProcessor, CopiesClearsAndRevertsWholePatterns) {
+    load({{1, 1.5f, 8}}, {0, 2});
+    load({{1.5f, 1.9f, 86}}, {1, 3}, 5);
+    const Image first = imageAt(*rig, 22), sixth = imageAt(*rig, 27);
+    press(dMajor);
+    rig.render(quarter / 2);
+    bank().copyPattern(5);
+    bank().clearPattern(5);
+    EXPECT_EQ(imageAt(*rig, 27), (ChordPattern{{1, 3}}.image()));
+    bank().pastePattern(0);
+    EXPECT_EQ(imageAt(*rig, 22), sixth);
+    EXPECT_EQ(model().cell(0, 0).start, 1.5f);
+    rig.render(2 * quarter);
+    EXPECT_EQ(startedNotes(rig), Numbers{90});
+
+    face<MacroActionSequencerDataModel>().revertPattern();
+    EXPECT_EQ(imageAt(*rig, 22), first);
+    face<NewUndoableSequencerDataModel>().undo();
+    EXPECT_EQ(imageAt(*rig, 22), sixth);
+
+    rig.render(3 * quarter / 2 - 6000);
+    ASSERT_EQ(rig.heldNotes(), 1);
+    bank().clearPattern(0);
+    rig.render(1);
+    EXPECT_TRUE(rig.heldNotes() == 0 && !transportOf(*rig).running);
+}
+
+TEST_F(ChordProcessor, ThreadsEditAndExportWhileItPlays) {
+    load({{0, 0.5f, 14}}, {0, 1});
+    rig.choose("Speed", "1/1 Note");
+    std::atomic<bool> done = false;
+    std::thread audio([&] {
+        for (int round = 0; round < 100; ++round) {
+            press(round % 2 ? dMajor : eMinor);
+            rig.render(4000, 64);
+            lift(round % 2 ? dMajor : eMinor);
+        }
+        done = true;
+    });
+    for (int round = 0, length = 0; !done; ++round) {
+        face<RandomizableSequencerDataModel>().randomize();
+        model().moveCell(0, 0, 0.25f, 0, 0);
+        model().soundingCells();
+        dynamic_cast<MidiIOMultiPatternModel&>(bank()).exportMidiFile(0, &length);
+        bank().copyPattern(0);
+        bank().pastePattern(1);
+        bank().selectPattern(round % 2, 0);
+        bank().releasePatternPad();
+        rig.poll();
+    }
+    audio.join();
+    rig.render(200);
+    EXPECT_EQ(rig.heldNotes(), 0);
 }
 
 TEST_F(ChordProcessor, IsEditedWithUndoAndExported) {
