@@ -28,6 +28,8 @@ class Author {
 public:
     Author() {
         plugin_.queryInterface(zov::InterfaceId::DspRoot);
+        if (!plugin_.router() || !plugin_.router()->root())
+            throw std::runtime_error("the patch in PluginConfig.xml makes no instrument; is an id used twice?");
         plugin_.idle();
     }
 
