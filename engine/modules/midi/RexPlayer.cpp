@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/content/BeatAnalysis.h"
 #include "engine/content/SampleREX.h"
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
@@ -124,8 +125,9 @@ private:
 
     bool importLoop(const std::string& path) {
         const auto item = content::load(context() ? context()->content : nullptr, path.c_str(), true);
-        const auto pattern =
-            item && item->sample() ? RexPattern::ofLoop(item->sample()->slicePositions()) : std::nullopt;
+        Sample* const sample = item ? item->sample() : nullptr;
+        // A patch makes this part before the player below it, so a wave file may not have been analysed yet.
+        const auto pattern = sample ? RexPattern::ofLoop(sample->analysis<BeatAnalysis>().positions) : std::nullopt;
         SampleREX::unloadLibrary();
         for (int variation = 0; pattern && variation < variationCount; ++variation) load(variation, *pattern);
         return pattern.has_value();

@@ -21,9 +21,8 @@ struct Player : RunningModule {
 
 TEST(RexPlayer, ASlicePlayerFollowsItsKeys) {
     const std::string file = writeFourBeats();
-    RunningModule rig("<N4Part Type='RexPlayer' Children='1'/><N4Part Type='SlicePlayer'><Content>" + file +
-                      "</Content></N4Part>");
-    ASSERT_TRUE(rig.setText("IMPORT_REXFILE", file));
+    RunningModule rig("<N4Part Type='RexPlayer' Children='1'><IMPORT_REXFILE>" + file +
+                      "</IMPORT_REXFILE></N4Part><N4Part Type='SlicePlayer'><Content>" + file + "</Content></N4Part>");
     rig.noteOn(60);
     EXPECT_EQ(pitchesOfBar(rig), (Numbers{300, 600, 900, 1200}));
     rig.noteOn(72);
@@ -32,6 +31,23 @@ TEST(RexPlayer, ASlicePlayerFollowsItsKeys) {
     rig.noteOff(72);
     rig.noteOn(26);
     EXPECT_EQ(pitchesOfBar(rig), (Numbers{900, 0, 0, 0}));
+}
+
+TEST(RexPlayer, ASavedPatchPlaysTheSame) {
+    const std::string file = writeFourBeats();
+    RunningModule rig("<N4Part Type='RexPlayer' Children='1'/><N4Part Type='SlicePlayer'><Content>" + file +
+                      "</Content></N4Part>");
+    ASSERT_TRUE(rig.setText("IMPORT_REXFILE", file));
+    rig.choose("CurVariation", "Variation 2");
+    tell(*rig, Edit, std::array{0, 0, 3, 0});
+    tell(*rig, Edit, std::array{2, 1, 0, 0});
+
+    RunningModule loaded("RexPlayer");
+    EXPECT_EQ(loaded.load(rig.save()), "");
+    for (RunningModule* each : {&rig, &loaded}) {
+        each->noteOn(60);
+        EXPECT_EQ(pitchesOfBar(*each), (Numbers{1200, 600, 0, 1200}));
+    }
 }
 
 TEST(RexPlayer, ImportsLoopFiles) {
@@ -43,7 +59,7 @@ TEST(RexPlayer, ImportsLoopFiles) {
     Player rig;
     EXPECT_TRUE(rig.setText("IMPORT_REXFILE", "fine.rx2"));
     EXPECT_FALSE(rig.setText("IMPORT_REXFILE", "tooFine.rx2"));
-    EXPECT_FALSE(rig.setText("IMPORT_REXFILE", writeFourBeats()));  // nobody has analysed it
+    EXPECT_FALSE(rig.setText("IMPORT_REXFILE", "missing.wav"));
     rig.choose("CurVariation", "Variation 4");
     rig.noteOn(60);
     rig.render(96001);
