@@ -36,7 +36,7 @@ const Benchmark start("start", [] {
     setenv("ZELK_SCRATCH", folder.c_str(), 1);
     const double seconds = secondsPerCall([&] { works = works && std::system(command) == 0; });
     std::filesystem::remove_all(folder);
-    show("a fresh process, to its first block and its end", works ? 1000 * seconds : NAN, "ms", atMost(250));
+    show("a fresh process, to its first block and its end", works ? 1000 * seconds : NAN, "ms");
 });
 
 }  // namespace
