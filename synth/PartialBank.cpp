@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <span>
 
 #include "synth/clones.h"
 
@@ -11,26 +12,58 @@ namespace {
 
 using Floats [[gnu::vector_size(32)]] = float;
 using Integers [[gnu::vector_size(32)]] = std::int32_t;
-using Phases [[gnu::vector_size(32)]] = std::uint32_t;
+using WideFloats [[gnu::vector_size(64)]] = float;
+
+// Two groups side by side, for the time of a run.
+struct GroupPair {
+    WideFloats value, before, factor, left, leftStep, right, rightStep;
+};
 
 constexpr float oneTurn = 4294967296.0f;
 constexpr float audible = 1e-6f;
 constexpr float lowFrequency = 0.04f;  // in turns a frame
-constexpr int tileFrames = 4;          // as many as keep all their sums in registers
+// `Sines` is a group or a pair. As many frames as keep all their sums in registers, of which AVX-512 has twice as many.
+template <typename Sines>
+constexpr int tileFrames = sizeof(Sines::value) / 8;
 
 [[gnu::always_inline]] inline Floats load(const float* from) {
     return *reinterpret_cast<const Floats*>(from);
 }
 
+template <typename Vector>
+[[gnu::always_inline]] inline auto join(Vector a, Vector b) {
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+}
+
+[[gnu::always_inline]] inline Floats firstHalf(WideFloats both) {
+    return __builtin_shufflevector(both, both, 0, 1, 2, 3, 4, 5, 6, 7);
+}
+
+[[gnu::always_inline]] inline Floats secondHalf(WideFloats both) {
+    return __builtin_shufflevector(both, both, 8, 9, 10, 11, 12, 13, 14, 15);
+}
+
+// Eight lanes with the same sum.
+[[gnu::always_inline]] inline Floats narrow(Floats values) {
+    return values;
+}
+
+[[gnu::always_inline]] inline Floats narrow(WideFloats values) {
+    return firstHalf(values) + secondHalf(values);
+}
+
 // sin(2 pi u) for u in -0.25..0.25, within 4e-9.
-[[gnu::always_inline]] inline Floats quarterSine(Floats u) {
-    const Floats s = u * u;
+template <typename Vector>
+[[gnu::always_inline]] inline Vector quarterSine(Vector u) {
+    const Vector s = u * u;
     return u * (s * (s * (s * (s * 39.5367056f - 76.5497822f) + 81.6010041f) - 41.3416550f) + 6.28318516f);
 }
 
 // Cosine of a phase in 2^-32 turns.
-[[gnu::always_inline]] inline Floats cosineOf(Phases phase) {
-    const Floats turns = __builtin_convertvector(std::bit_cast<Integers>(phase), Floats) * (1 / oneTurn);
+template <typename Vector, typename Phases>
+[[gnu::always_inline]] inline Vector cosineOf(Phases phase) {
+    using Signed [[gnu::vector_size(sizeof(Phases))]] = std::int32_t;
+    const Vector turns = __builtin_convertvector(std::bit_cast<Signed>(phase), Vector) * (1 / oneTurn);
     return quarterSine(0.25f - (turns < 0 ? -turns : turns));
 }
 
@@ -38,6 +71,11 @@ constexpr int tileFrames = 4;          // as many as keep all their sums in regi
 [[gnu::always_inline]] inline Floats fold(Floats a, Floats b) {
     return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
            __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
+}
+
+template <typename Vector>
+[[gnu::always_inline]] inline Floats foldFour(const Vector* v) {
+    return fold(fold(narrow(v[0]), narrow(v[1])), fold(narrow(v[2]), narrow(v[3])));
 }
 
 [[gnu::always_inline]] inline Floats sumHalves(Floats a, Floats b) {
@@ -58,31 +96,33 @@ struct PartialBankKernel {
     using Group = PartialBank::Group;
     using Array = PartialBank::Array;
 
-    [[gnu::always_inline]] static inline void start(Group* first, Group* end, bool low) {
-        for (Group* g = first; g < end; ++g) {
-            const Floats value = cosineOf(g->phase - (1u << 30)), cosine = cosineOf(g->phase);
-            g->value = value;
-            g->before =
-                low ? 2 * g->sine * (value * g->sine + cosine * g->cosine) : value * g->cosine - cosine * g->sine;
-        }
+    template <typename Sines, typename Phases, typename Vector>
+    [[gnu::always_inline]] static inline void start(Sines& g, Phases phase, Vector stepSine, Vector stepCosine,
+                                                    bool low) {
+        const Vector value = cosineOf<Vector>(phase - (1u << 30)), cosine = cosineOf<Vector>(phase);
+        g.value = value;
+        g.before =
+            low ? 2 * stepSine * (value * stepSine + cosine * stepCosine) : value * stepCosine - cosine * stepSine;
     }
 
-    template <bool low>
-    [[gnu::always_inline]] static inline void tile(Group* first, Group* end, float* left, float* right) {
-        Floats sums[2 * tileFrames] = {};
-        for (Group* g = first; g < end; ++g) {
-            Floats value = g->value, before = g->before;
-            Floats leftLevel = g->left, rightLevel = g->right;
-            for (int f = 0; f < tileFrames; ++f) {
+    template <bool low, typename Sines>
+    [[gnu::always_inline]] static inline void tile(Sines* first, Sines* end, float* left, float* right) {
+        using Vector = decltype(Sines::value);
+        constexpr int frames = tileFrames<Sines>;
+        Vector sums[2 * frames] = {};
+        for (Sines* g = first; g < end; ++g) {
+            Vector value = g->value, before = g->before;
+            Vector leftLevel = g->left, rightLevel = g->right;
+            for (int f = 0; f < frames; ++f) {
                 sums[f] += leftLevel * value;
-                sums[f + tileFrames] += rightLevel * value;
+                sums[f + frames] += rightLevel * value;
                 leftLevel += g->leftStep;
                 rightLevel += g->rightStep;
                 if (low) {
                     before += g->factor * value;
                     value += before;
                 } else {
-                    const Floats next = g->factor * value - before;
+                    const Vector next = g->factor * value - before;
                     before = value;
                     value = next;
                 }
@@ -92,22 +132,53 @@ struct PartialBankKernel {
             g->left = leftLevel;
             g->right = rightLevel;
         }
-        const Floats total = sumHalves(fold(fold(sums[0], sums[1]), fold(sums[2], sums[3])),
-                                       fold(fold(sums[4], sums[5]), fold(sums[6], sums[7])));
-        for (int f = 0; f < tileFrames; ++f) {
-            left[f] += total[f];
-            right[f] += total[f + tileFrames];
+        for (int f = 0; f < frames; f += 4) {
+            const Floats total = sumHalves(foldFour(sums + f), foldFour(sums + frames + f));
+            for (int i = 0; i < 4; ++i) left[f + i] += total[i];
+            for (int i = 0; i < 4; ++i) right[f + i] += total[4 + i];
         }
     }
 
+    template <typename Sines>
+    [[gnu::always_inline]] static inline void run(Sines* first, Sines* end, bool low, float* left, float* right) {
+        for (int frame = 0; frame < PartialBank::runFrames; frame += tileFrames<Sines>)
+            low ? tile<true>(first, end, left + frame, right + frame)
+                : tile<false>(first, end, left + frame, right + frame);
+    }
+
+    [[gnu::always_inline]] static inline void runSingly(Group* groups, int count, bool low, float* left, float* right) {
+        for (Group& g : std::span(groups, count)) start(g, g.phase, g.sine, g.cosine, low);
+        run(groups, groups + count, low, left, right);
+    }
+
+    // An odd group at the end stands beside a silent one.
+    [[gnu::always_inline]] static inline void runInPairs(Group* groups, int count, bool low, float* left,
+                                                         float* right) {
+        static constexpr Group silent{};
+        GroupPair pairs[(PartialBank::groupCount + 1) / 2];
+        for (int k = 0; k < count; k += 2) {
+            const Group &a = groups[k], &b = k + 1 < count ? groups[k + 1] : silent;
+            GroupPair& pair = pairs[k / 2];
+            start(pair, join(a.phase, b.phase), join(a.sine, b.sine), join(a.cosine, b.cosine), low);
+            pair.factor = join(a.factor, b.factor);
+            pair.left = join(a.left, b.left);
+            pair.leftStep = join(a.leftStep, b.leftStep);
+            pair.right = join(a.right, b.right);
+            pair.rightStep = join(a.rightStep, b.rightStep);
+        }
+        run(pairs, pairs + (count + 1) / 2, low, left, right);
+        for (int k = 0; k < count; ++k) {
+            const GroupPair& pair = pairs[k / 2];
+            groups[k].left = k % 2 ? secondHalf(pair.left) : firstHalf(pair.left);
+            groups[k].right = k % 2 ? secondHalf(pair.right) : firstHalf(pair.right);
+        }
+    }
+
+    template <auto runStretch>
     [[gnu::always_inline]] static inline void render(PartialBank& bank, float* left, float* right) {
         for (int k = 0; k < bank.stretchCount_; ++k) {
             const PartialBank::Stretch stretch = bank.stretches_[k];
-            Group *const first = &bank.groups_[stretch.first], *const end = first + (stretch.end - stretch.first);
-            start(first, end, stretch.low);
-            for (int frame = 0; frame < PartialBank::runFrames; frame += tileFrames)
-                stretch.low ? tile<true>(first, end, left + frame, right + frame)
-                            : tile<false>(first, end, left + frame, right + frame);
+            runStretch(&bank.groups_[stretch.first], stretch.end - stretch.first, stretch.low, left, right);
         }
         for (Group& g : bank.groups_) g.phase += g.runStep;
     }
@@ -167,11 +238,14 @@ struct Work {
     void (*setLevels)(PartialBank&, const Array&, const Array&, int);
 };
 
-constexpr Work plainWork = {Kernel::render, Kernel::setFrequencies, Kernel::setLevels};
-constexpr Work avx2Work = {Avx2<Kernel::render>::call, Avx2<Kernel::setFrequencies>::call,
+constexpr Work plainWork = {Kernel::render<Kernel::runSingly>, Kernel::setFrequencies, Kernel::setLevels};
+constexpr Work avx2Work = {Avx2<Kernel::render<Kernel::runSingly>>::call, Avx2<Kernel::setFrequencies>::call,
                            Avx2<Kernel::setLevels>::call};
+constexpr Work avx512Work = {Avx512<Kernel::render<Kernel::runInPairs>>::call, avx2Work.setFrequencies,
+                             avx2Work.setLevels};
 
 const Work* workFor(PartialBank::Width width) {
+    if (width == PartialBank::Width::Avx512) return &avx512Work;
     return width == PartialBank::Width::Avx2 ? &avx2Work : &plainWork;
 }
 const Work* work = workFor(PartialBank::bestWidth());
@@ -179,6 +253,7 @@ const Work* work = workFor(PartialBank::bestWidth());
 }  // namespace
 
 PartialBank::Width PartialBank::bestWidth() {
+    if (hasAvx512()) return Width::Avx512;
     return hasAvx2() ? Width::Avx2 : Width::Plain;
 }
 

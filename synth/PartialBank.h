@@ -34,7 +34,7 @@ public:
     int soundingPartials() const { return activeGroups_ * lanes; }
 
     // The same work in vectors as wide as the processor's or plainly; for tests and benchmarks.
-    enum class Width { Plain, Avx2 };
+    enum class Width { Plain, Avx2, Avx512 };
     static Width bestWidth();
     static void useWidth(Width width);
 

@@ -74,9 +74,9 @@ void startSpectrum(Spectrum& s, const float& loudness) {
     }
 }
 
-const bool wide = hasAvx2();
-const auto finishLevelsWork = wide ? Avx2<finishLevels>::call : finishLevels;
-const auto startSpectrumWork = wide ? Avx2<startSpectrum>::call : startSpectrum;
+const auto widestShape = hasAvx512() ? &Shape::avx512 : hasAvx2() ? &Shape::avx2 : &Shape::plain;
+const auto finishLevelsWork = widest<finishLevels>();
+const auto startSpectrumWork = widest<startSpectrum>();
 
 }  // namespace
 
@@ -224,7 +224,7 @@ void Voice::runSlots(const Performance& performance, double beat, Spectrum& spec
         if (fresh) std::fill_n(moment.memory, kind->memory, 0.0f);
         moment.main = modulated(slot.main, slot.source, slot.depth);
         std::copy(std::begin(slot.adjust), std::end(slot.adjust), moment.adjust);
-        (wide ? kind->shape.avx2 : kind->shape.plain)(moment, spectrum);
+        (kind->shape.*widestShape)(moment, spectrum);
     }
     if (shot) shot->levels[slotCount] = spectrum.level;
 }

@@ -1,10 +1,16 @@
-// Functions compiled twice: plainly, and for processors with AVX2 and fused multiply-adds.
+// Functions compiled several times: plainly, for processors with AVX2 and fused multiply-adds, and with AVX-512.
 #pragma once
 
 namespace Zov::Spectral {
 
 inline bool hasAvx2() {
     return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+}
+
+// Processors from before VBMI2 lower their clock for vectors this wide, which would slow down the whole host.
+inline bool hasAvx512() {
+    return hasAvx2() && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
+           __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vbmi2");
 }
 
 // Avx2<f>::call does what f does. Everything that f calls and whose body is visible is compiled into it anew.
@@ -15,5 +21,22 @@ template <typename... Arguments, void (*function)(Arguments...)>
 struct Avx2<function> {
     [[gnu::target("avx2,fma"), gnu::flatten]] static void call(Arguments... arguments) { function(arguments...); }
 };
+
+template <auto function>
+struct Avx512;
+
+template <typename... Arguments, void (*function)(Arguments...)>
+struct Avx512<function> {
+    [[gnu::target("avx2,fma,avx512f,avx512vl,avx512dq,prefer-vector-width=512"), gnu::flatten]] static void call(
+        Arguments... arguments) {
+        function(arguments...);
+    }
+};
+
+// The function in the widest vectors that this processor has.
+template <auto function>
+auto widest() {
+    return hasAvx512() ? Avx512<function>::call : hasAvx2() ? Avx2<function>::call : function;
+}
 
 }  // namespace Zov::Spectral

@@ -87,7 +87,7 @@ const Benchmark voices("voices", [] {
     measure("8 voices of 512 partials, 3 shapers", three, 8, 2.2);
     measure("8 voices of 512 partials, 10 shapers", ten, 8, 3.5);
     measure("8 voices from C2 at 96 kHz, 10 shapers", ten, 8, 3.5, 96000, 36);
-    measure("8 voices of 512 partials at 96 kHz, 10 shapers", ten, 8, 5.5, 96000);
+    measure("8 voices of 512 partials at 96 kHz, 10 shapers", ten, 8, 3.5, 96000);  // needs AVX-512
     measure("no voice", three, 0, 0.1);
 });
 

@@ -42,10 +42,10 @@ struct ShaperMoment {
 using ShapeFunction = void (*)(const ShaperMoment&, Spectrum&);
 
 struct Shape {
-    ShapeFunction plain, avx2;
+    ShapeFunction plain, avx2, avx512;
 };
 template <ShapeFunction function>
-constexpr Shape shape = {function, Avx2<function>::call};
+constexpr Shape shape = {function, Avx2<function>::call, Avx512<function>::call};
 
 struct Shaper {
     enum Group { Basic, Filtering, Effect, Rhythmical, Time, Tools, WaveBased };

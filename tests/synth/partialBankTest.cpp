@@ -76,6 +76,8 @@ TEST_P(PartialBankTest, SumsAllPartialsWithGlidingLevels) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Widths, PartialBankTest, testing::Values(PartialBank::Width::Plain, PartialBank::Width::Avx2));
+INSTANTIATE_TEST_SUITE_P(Widths, PartialBankTest,
+                         testing::Values(PartialBank::Width::Plain, PartialBank::Width::Avx2,
+                                         PartialBank::Width::Avx512));
 
 }  // namespace

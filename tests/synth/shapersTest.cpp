@@ -51,13 +51,15 @@ TEST_P(EveryShaper, HasAHelpText) {
     EXPECT_TRUE(std::filesystem::exists("resources/txt/" + name + ".txt")) << name << ".txt";
 }
 
-// The version for this processor does what the plain one does.
+// The versions for this processor do what the plain one does.
 TEST_P(EveryShaper, IsTheSameInVectors) {
     if (!hasAvx2()) GTEST_SKIP() << "not on this processor";
-    std::vector<float> memories[2];
-    WaveReader waves[2];
-    const auto spectra = std::make_unique<Spectrum[]>(2);
-    for (int version = 0; version < 2; ++version) {
+    const ShapeFunction functions[] = {kind.shape.plain, kind.shape.avx2, kind.shape.avx512};
+    const int versions = hasAvx512() ? 3 : 2;
+    std::vector<float> memories[3];
+    WaveReader waves[3];
+    const auto spectra = std::make_unique<Spectrum[]>(versions);
+    for (int version = 0; version < versions; ++version) {
         Spectrum& s = spectra[version];
         memories[version].resize(shaperMemory);
         waves[version].files = &files;
@@ -72,16 +74,17 @@ TEST_P(EveryShaper, IsTheSameInVectors) {
                 s.left[i] = s.right[i] = 1;
                 s.ratio[i] = static_cast<float>(i + 1);
             }
-            (version ? kind.shape.avx2 : kind.shape.plain)(moment, s);
+            functions[version](moment, s);
             moment.seconds += moment.tick;
             moment.beat += 0.01;
         }
     }
-    for (int i = 0; i < spectra[0].count; ++i) {
-        EXPECT_NEAR(spectra[0].level[i], spectra[1].level[i], 1e-4f) << i;
-        EXPECT_NEAR(spectra[0].left[i], spectra[1].left[i], 1e-3f) << i;
-        EXPECT_NEAR(spectra[0].ratio[i], spectra[1].ratio[i], 1e-3f) << i;
-    }
+    for (int version = 1; version < versions; ++version)
+        for (int i = 0; i < spectra[0].count; ++i) {
+            EXPECT_NEAR(spectra[0].level[i], spectra[version].level[i], 1e-4f) << version << ", " << i;
+            EXPECT_NEAR(spectra[0].left[i], spectra[version].left[i], 1e-3f) << version << ", " << i;
+            EXPECT_NEAR(spectra[0].ratio[i], spectra[version].ratio[i], 1e-3f) << version << ", " << i;
+        }
 }
 
 // A note of 64 partials, which end at 4.2 kHz, or of two tones of 32, while one control follows a course from 0 to 1.
