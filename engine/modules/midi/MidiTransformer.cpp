@@ -86,7 +86,7 @@ void setValue(MidiEvent& event, int kind, float value) {
 }
 
 // As much of an event as its text needs, small enough to be shared without a lock.
-struct ShownEvent {
+struct alignas(8) ShownEvent {
     std::uint8_t type = 0, data1 = 0, data2 = 0, unused = 0;
     float bend = 0;
 

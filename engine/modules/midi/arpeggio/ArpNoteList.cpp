@@ -27,7 +27,8 @@ void ArpNoteList::remove(int key, bool hold) {
 }
 
 void ArpNoteList::dropReleased() {
-    notes_.erase(std::ranges::remove_if(notes_, &Note::released).begin(), notes_.end());
+    const auto isReleased = [](const Note& note) { return note.released; };
+    notes_.erase(std::remove_if(notes_.begin(), notes_.end(), isReleased), notes_.end());
 }
 
 const ArpNoteList::Note& ArpNoteList::byPitch(int place) const {

@@ -262,7 +262,8 @@ void ChordPlayer::endStep(int code) {
 
 void ChordPlayer::endEverywhere(int number) {
     send(MidiEvent::NoteOff, number, 0);
-    notes_.erase(std::ranges::remove(notes_, number, &Sounding::number).begin(), notes_.end());
+    const auto isEnded = [number](const Sounding& note) { return note.number == number; };
+    notes_.erase(std::remove_if(notes_.begin(), notes_.end(), isEnded), notes_.end());
 }
 
 }  // namespace Zov::N4::chords

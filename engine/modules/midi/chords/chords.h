@@ -32,7 +32,7 @@ inline constexpr ChordType chordTypes[] = {
 // clang-format on
 inline constexpr int chordTypeCount = std::size(chordTypes);
 
-struct Chord {
+struct alignas(8) Chord {      // threads share it as one word
     int root = -1, type = -1;  // 0 is C; -1 before the first chord
 
     explicit operator bool() const { return type >= 0; }

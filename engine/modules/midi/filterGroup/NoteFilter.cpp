@@ -49,7 +49,8 @@ void NoteFilter::takeSettings() {
     const bool wasFiltering = std::exchange(filtering_, switchedOn(Filtering));
     const Trigger triggerBefore = std::exchange(trigger_, static_cast<Trigger>(stepOf(SendNoteOn)));
     if (filtering_ != wasFiltering || trigger_ != triggerBefore) {
-        keys_.erase(std::ranges::remove_if(keys_, &Key::isSustained).begin(), keys_.end());
+        const auto isSustained = [](const Key& key) { return key.isSustained; };
+        keys_.erase(std::remove_if(keys_.begin(), keys_.end(), isSustained), keys_.end());
         send(MidiEvent::Controller, MidiController::AllNotesOff, 0);  // their note-offs may not pass any more
     }
     transposition_ = 12 * stepOf(Octave) + stepOf(Transpose);

@@ -42,7 +42,7 @@ private:
         Entry entry;
         double reached;  // the position, counted in the pass of the note's start
     };
-    struct Span {
+    struct alignas(8) Span {  // threads share it as one word
         float start, end;
     };
 
