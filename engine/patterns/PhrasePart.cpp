@@ -84,7 +84,7 @@ void PhrasePart::takeRequests() {
 
     const unsigned requests = requests_.take();
     if (requests & ForgetKeys) held_.clear();
-    if ((requests & Stop) || ((requests & StopAfterRecording) && running_ && !latch_ && !isHeldWithoutKeys())) stop();
+    if ((requests & Stop) || ((requests & StopAfterRecording) && running_ && !latch_ && !editorHolds())) stop();
     const bool replaced = takePattern();
     if (running_ && clock_.speed() != speedBefore)
         resync();
@@ -214,8 +214,7 @@ void PhrasePart::keyUp(MidiEvent& event) {
     const int heldBefore = held_.count();
     dropKey(event);
     if (heldBefore == 0 || held_.count() > 0) return;
-    if (std::exchange(stopsAtRelease_, false) || (!latch_ && !isHeldWithoutKeys()))
-        framesToStop_ = layout_.releaseFrames;
+    if (std::exchange(stopsAtRelease_, false) || (!latch_ && !editorHolds())) framesToStop_ = layout_.releaseFrames;
 }
 
 void PhrasePart::forgetKeys() {
@@ -226,7 +225,7 @@ void PhrasePart::forgetKeys() {
 }
 
 void PhrasePart::stopUnlessHeld() {
-    if (running_ && held_.count() == 0 && !latch_ && !isHeldWithoutKeys()) stop();
+    if (running_ && held_.count() == 0 && !latch_ && !editorHolds()) stop();
 }
 
 void PhrasePart::patchDisabled() {
@@ -516,7 +515,7 @@ const void* PhrasePart::getData(int key, int& length) {
     if (key == SequencerKey::Pattern) return answers_.copy<std::int32_t>(key, pattern_, length);
     if (key == SequencerKey::Transport) {
         using Display = TransportDisplay;
-        const auto hold = switchedOn(Latch) ? Display::Latched : isHeldWithoutKeys() ? Display::Held : Display::NotHeld;
+        const auto hold = switchedOn(Latch) ? Display::Latched : editorHolds() ? Display::Held : Display::NotHeld;
         return answers_.copy(key, Display{.running = isRunning(), .recording = recording_, .hold = hold}, length);
     }
     if (key == SequencerKey::Beat && layout_.tellsBeat) {

@@ -101,9 +101,8 @@ protected:
     virtual void settingsChanged() {}            // after any parameter has, before what the base makes of it
     virtual void stopped() {}                    // also after a stop of a part that didn't run
     virtual void audition(int pitch);            // plays it as a note, until its end is requested
-    virtual double quantized(double time) const { return time; }     // before the groove; by less than half a unit
-    virtual bool isHeldWithoutKeys() const { return editorHolds_; }  // the poll asks too
-    virtual int editedPattern() const { return pattern_; }           // what `play` starts; editing side
+    virtual double quantized(double time) const { return time; }  // before the groove; by less than half a unit
+    virtual int editedPattern() const { return pattern_; }        // what `play` starts; editing side
 
     // Keys.
 
@@ -115,7 +114,7 @@ protected:
     void hold(const MidiEvent& event, int note);
     void passOn(MidiEvent& event);   // a key for the children: they will get its release too
     void dropKey(MidiEvent& event);  // a release that doesn't stop anything
-    void stopUnlessHeld();           // by a key, Latch or isHeldWithoutKeys()
+    void stopUnlessHeld();           // by a key, Latch or editorHolds()
 
     // Running.
 

@@ -1,6 +1,7 @@
 // The playing side of the loop automator: which lanes run, where they are, and the values that they send.
 #pragma once
 
+#include "engine/core/N4Voice.h"
 #include "engine/modules/midi/automation/LanePattern.h"
 #include "engine/patterns/N4MidiPartArp.h"
 #include "engine/patterns/PhraseClock.h"
@@ -9,7 +10,8 @@
 
 namespace Zov::N4::automation {
 
-class LanePlayback : public N4MidiPartArp {
+// Its lanes hold parameters as an instrument holds voices: it gives them back before it leaves or is bypassed.
+class LanePlayback : public N4MidiPartArp, public N4VoiceOwner {
 public:
     // clang-format off
     enum {
@@ -32,6 +34,8 @@ public:
     bool midiIn(MidiEvent& event) override;
     void tempoChanged(int flags, double jump) override;
     void patchDisabled() override;
+    void freeAllVoices() override { patchDisabled(); }
+    void resetAllVoices() override {}
 
 protected:
     enum class Mode { Constant, KeyHeld, KeyTriggered };

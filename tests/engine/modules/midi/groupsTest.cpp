@@ -199,3 +199,16 @@ TEST(TestArp, MirrorsKeysOnly) {
     EXPECT_EQ(key.data1, 64);
     EXPECT_EQ(numbersOf(rig.heard, [](const HeardEvent& heard) { return heard.event.data1; }), (Numbers{63, 7, 127}));
 }
+
+TEST(FilterGroup, OnlyASendBeforeTheLevelIsHeardWhenThatIsDown) {
+    for (const bool pre : {false, true}) {
+        RunningModule group("FilterGroup");
+        group.set("Level", 0);
+        group.set("Send2On", 1);
+        group.set("Send2Pre", pre);
+        group.set("Send2Level", 1);
+        group.reset();
+        group.noteOn(60);
+        EXPECT_EQ(peakOf(group.render(4800)) > 0.01f, pre);
+    }
+}

@@ -141,6 +141,21 @@ TEST(LoopAutomator, APatchKeepsTheValueThatWasSet) {
     }
 }
 
+TEST(LoopAutomator, GivesItsParametersBackWhenItIsRemoved) {
+    RunningModule rig(
+        "<N4Part id='filter' Type='VintageFilter'><Cutoff>0.25</Cutoff></N4Part><N4Part Type='LoopAutomator'/>"
+        "<N4Assign Source='186' Dest='filter/Cutoff'/>");
+    const int cutoff = rig.indexOf("Cutoff");
+    tell(rig.part(1), PatternKey, LanePattern{{laneOf(4, {{0, 100}})}});
+    rig.render(64);
+    EXPECT_EQ(rig->getParameter(cutoff), 1);
+    rig.patch->removePart(2);
+    rig.render(64);
+    EXPECT_EQ(rig->getParameter(cutoff), 0.25f);
+    rig.patch->setPartParameter(1, cutoff, 0.5f);
+    EXPECT_EQ(rig->getParameter(cutoff), 0.5f);
+}
+
 TEST(LoopAutomator, SweepsAFilterInTime) {
     RunningModule rig(
         "<N4Part Type='LoopAutomator' Children='1'/><N4Part id='filter' Type='VintageFilter'/>"
