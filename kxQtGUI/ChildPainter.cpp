@@ -11,8 +11,10 @@ QColor ChildPainter::unpainted;
 
 ChildPainter::ChildPainter(QWidget* widget)
     : RepaintScheduler(widget), layers_{RenderData(this), RenderData(this), RenderData(this), RenderData(this),
-                                        RenderData(this), RenderData(this), RenderData(this), RenderData(this)} {
-    widget->setStyle(kxStyle::instance());
+                                        RenderData(this), RenderData(this), RenderData(this), RenderData(this)} {}
+
+void ChildPainter::applyStyle() {
+    widget()->setStyle(kxStyle::instance());
 }
 
 int ChildPainter::layerNumber(const RenderData* layer) const {

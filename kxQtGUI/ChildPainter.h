@@ -62,6 +62,9 @@ public:
     static QColor unpainted;
 
 protected:
+    // For the body of the widget's constructor: it sends an event, which must not meet a half-built widget.
+    void applyStyle();
+
     virtual void renderLayers(QPainter& painter) = 0;
     virtual void afterRender(const kxPixmap&) {}
     virtual bool textAppearanceChanged();

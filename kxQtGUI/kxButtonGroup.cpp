@@ -74,6 +74,7 @@ bool kxButtonGroupBase::event(QEvent* event) {
 }
 
 kxButtonGroup::kxButtonGroup(QWidget* parent) : kxButtonGroupBase(parent), ChildPainter(this) {
+    applyStyle();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAttribute(Qt::WA_NoSystemBackground);
     connect(this, &kxButtonGroup::released, this, &kxButtonGroup::childButtonClicked);

@@ -12,6 +12,7 @@
 #include "kxQtGUI/widgetTree.h"
 
 kxComboBox::kxComboBox(QWidget* parent) : QComboBox(parent), ChildPainter(this) {
+    applyStyle();
     layer(1).parse(
         "#OBJECT#RenderData:pixmapAlignment[Alignment]=CenterRight;textAlignment[Alignment]=CenterLeft;"
         "text[QString]=%s;");

@@ -7,6 +7,7 @@
 #include "kxQtGUI/Dispatcher.h"
 
 kxFrame::kxFrame(QWidget* parent, const char* name) : QWidget(parent), ChildPainter(this) {
+    applyStyle();
     if (name) setObjectName(name);
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAttribute(Qt::WA_WState_ExplicitShowHide);

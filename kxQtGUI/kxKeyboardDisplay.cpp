@@ -20,6 +20,7 @@ int whiteKeysBelow(int key) {
 }  // namespace
 
 kxKeyboardDisplay::kxKeyboardDisplay(QWidget* parent) : QWidget(parent), ChildPainter(this) {
+    applyStyle();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAttribute(Qt::WA_NoSystemBackground);
     setMouseTracking(true);

@@ -9,6 +9,7 @@
 #include "kxQtGUI/kxStyle.h"
 
 kxListBox::kxListBox(QWidget* parent) : QListWidget(parent), ChildPainter(this), kxScrollbarInfo(this) {
+    applyStyle();
     for (RenderData* layer : {&itemLayer_, &selectedItemLayer_}) {
         layer->text = "%s";
         layer->textAlignment = RenderData::CenterLeft;

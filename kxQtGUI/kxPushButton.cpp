@@ -9,6 +9,7 @@
 #include "kxQtGUI/Dispatcher.h"
 
 kxPushButton::kxPushButton(QWidget* parent) : QPushButton(parent), ChildPainterButton(this) {
+    applyStyle();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAttribute(Qt::WA_NoSystemBackground);
     setFocusPolicy(Qt::NoFocus);

@@ -18,6 +18,7 @@ void kxDesignerRadioButton::setButtonGroupId(int id) {
 }
 
 kxRadioButton::kxRadioButton(QWidget* parent) : kxDesignerRadioButton(parent), ChildPainterButton(this) {
+    applyStyle();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAttribute(Qt::WA_NoSystemBackground);
     setFocusPolicy(Qt::NoFocus);

@@ -15,6 +15,7 @@ QWidget* QDesignerWidgetStack::createPage(const char* name) {
 }
 
 kxWidgetStack::kxWidgetStack(QWidget* parent) : QDesignerWidgetStack(parent), ChildPainter(this) {
+    applyStyle();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setAttribute(Qt::WA_NoSystemBackground);
     connect(this, &QStackedWidget::currentChanged, this, [this] { requestRedraw(); });
