@@ -60,12 +60,16 @@ inline float hash01(std::uint32_t n) {
     return static_cast<float>(static_cast<std::int32_t>(n >> 8)) * (1.0f / 16777216);
 }
 
+// From one value to another as the share goes from 0 to 1, slowly at both ends.
+inline float eased(float from, float to, float share) {
+    return from + (to - from) * share * share * (3 - 2 * share);
+}
+
 // A smooth random walk through 0..1 that visits a new value with every whole position.
 inline float wander(std::uint32_t seed, float position) {
-    const float whole = std::floor(position), p = position - whole;
+    const float whole = std::floor(position);
     const std::uint32_t at = seed + static_cast<std::uint32_t>(static_cast<std::int32_t>(whole));
-    const float from = hash01(at), to = hash01(at + 1);
-    return from + (to - from) * p * p * (3 - 2 * p);
+    return eased(hash01(at), hash01(at + 1), position - whole);
 }
 
 }  // namespace Zov::Spectral

@@ -1,4 +1,6 @@
 // Basic shapers: the first shape of the spectrum.
+#include <cstring>
+
 #include "synth/shapers/groups.h"
 #include "synth/shapers/spectrumTools.h"
 
@@ -54,10 +56,13 @@ void sync(const ShaperMoment& t, Spectrum& s) {
     float fast[Spectrum::size + 2];  // levels by the partial's number, with silence at both ends
     fast[0] = fast[s.count + 1] = 0;
     std::copy_n(s.level.begin(), s.count, fast + 1);
-    for (int i = 0; i < s.count; ++i) {
-        const int k = numberBelow(i);
-        s.level[i] = fast[k] * weights.below[i] + fast[k + 1] * weights.above[i];
-    }
+    // Both neighbours are fetched as one, and apart from the sums, which can then be done in vectors.
+    int numbers[Spectrum::size];
+    float sides[Spectrum::size][2];
+    for (int i = 0; i < s.count; ++i) numbers[i] = numberBelow(i);
+#pragma GCC unroll 8
+    for (int i = 0; i < s.count; ++i) std::memcpy(sides[i], fast + numbers[i], sizeof sides[i]);
+    for (int i = 0; i < s.count; ++i) s.level[i] = sides[i][0] * weights.below[i] + sides[i][1] * weights.above[i];
 }
 
 constexpr float softestTone = 0.0316f;  // -30 dB

@@ -130,11 +130,11 @@ void movingFilter(const ShaperMoment& t, Spectrum& s) {
 void brenn(const ShaperMoment& t, Spectrum& s) {
     const float heat = t.main * (6 + 9 * t.main), sparse = 0.92f - 0.7f * t.adjust[0];
     const float perHeight = 1 / (1 - sparse);
-    const float time = t.memory[0] += t.tick * 0.1f * exp2Of(7.6f * t.adjust[1]);
     const auto seed = static_cast<std::uint32_t>(seeds.stepOf(t.adjust[2])) * 65537u;
+    float walks[Spectrum::size];
+    memoryOf<Walks>(t).advance(s, seed, t.tick * 0.1f * exp2Of(7.6f * t.adjust[1]), walks);
     for (int i = 0; i < s.count; ++i) {
-        const std::uint32_t own = seed + static_cast<std::uint32_t>(i) * 4099u;
-        const float flame = clamp01((wander(own, time + harmonic.scatter[i]) - sparse) * perHeight);
+        const float flame = clamp01((walks[i] - sparse) * perHeight);
         s.level[i] *= 1 + heat * flame * flame;
     }
 }
@@ -225,7 +225,7 @@ const Shaper kinds[] = {
       {"Speed", &flicker, 0.4f, "How fast they flicker"},
       {"Seed", &seeds, 0, "Another fire"}},
      shape<brenn>,
-     1},
+     floatsOf<Walks>},
 };
 
 }  // namespace

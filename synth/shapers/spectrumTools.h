@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "synth/Spectrum.h"
 #include "synth/fastmath.h"
@@ -119,6 +120,31 @@ void multiplyKept(const ShaperMoment& t, Spectrum& s, const Premises::Values& va
     kept.update(s, values, factorOf);
     for (int i = 0; i < s.count; ++i) s.level[i] *= kept.factors[i];
 }
+
+// A random walk for each partial, as wander() makes one, out of step with the others.
+class Walks {
+public:
+    void advance(const Spectrum& s, std::uint32_t seed, float by, float* values) {
+        time_ += by;
+        const float whole = std::floor(time_), share = time_ - whole;
+        const Premises::Values premises = {whole, static_cast<float>(seed), static_cast<float>(s.count)};
+        if (std::exchange(premises_, premises) != premises)
+            for (std::uint32_t k = 0; k < 3; ++k) {
+                const std::uint32_t first = seed + static_cast<std::uint32_t>(whole) + k;
+                for (int i = 0; i < s.count; ++i) stops_[k][i] = hash01(first + static_cast<std::uint32_t>(i) * 4099u);
+            }
+        for (int i = 0; i < s.count; ++i) {
+            const float place = share + harmonic.scatter[i], a = stops_[0][i], b = stops_[1][i], c = stops_[2][i];
+            const float late = std::floor(place);  // 0 or 1: a choice would keep the loop out of vectors
+            values[i] = eased(a + late * (b - a), b + late * (c - b), place - late);
+        }
+    }
+
+private:
+    float stops_[3][Spectrum::size];  // the values at the last whole time and at the two after it
+    Premises::Values premises_;
+    float time_;
+};
 
 // Many equal partials that start together add up to a sharp pulse. This keeps its peak within reach of a sawtooth's.
 inline float evenLevel(float partials) {

@@ -76,13 +76,9 @@ void threshold(const ShaperMoment& t, Spectrum& s) {
 
 void noise(const ShaperMoment& t, Spectrum& s) {
     const float amount = t.main, first = placeOf(t, s, t.adjust[1]);
-    const float time = t.memory[0] += t.tick * 0.2f * exp2Of(7.9658f * t.adjust[0]);
-    const std::uint32_t seed = t.seed;
-    for (int i = 0; i < s.count; ++i) {
-        const std::uint32_t own = seed + static_cast<std::uint32_t>(i) * 4099u;
-        const float swing = 2 * wander(own, time + harmonic.scatter[i]) - 1;
-        s.level[i] *= 1 + amount * swing * shareFrom(first, i);
-    }
+    float walks[Spectrum::size];
+    memoryOf<Walks>(t).advance(s, t.seed, t.tick * 0.2f * exp2Of(7.9658f * t.adjust[0]), walks);
+    for (int i = 0; i < s.count; ++i) s.level[i] *= 1 + amount * (2 * walks[i] - 1) * shareFrom(first, i);
 }
 
 void discreteAdder(const ShaperMoment& t, Spectrum& s) {
@@ -138,7 +134,7 @@ const Shaper kinds[] = {
       {"Speed", &noiseSpeed, 0.5f, "How fast, from slow waves to a rough noise"},
       {"Start", &percentControl, 0, "The first partial that wanders"}},
      shape<noise>,
-     1},
+     floatsOf<Walks>},
     {"Discrete Adder",
      Shaper::Tools,
      {{"Level", &percentControl, 0.35f, "Adds single partials of this level"},

@@ -323,6 +323,20 @@ TEST(Shapers, NeighbourMeansAreThePlainOnes) {
     }
 }
 
+TEST(Shapers, WalksAreThePlainOnes) {
+    const auto walks = std::make_unique<Walks>();
+    Spectrum s;
+    float time = 0, values[Spectrum::size];
+    for (int tick = 0; tick < 60; ++tick) {
+        s.count = tick < 15 ? 32 : 64;
+        const std::uint32_t seed = tick < 35 ? 0 : 65537;
+        walks->advance(s, seed, 0.1f, values);
+        time += 0.1f;
+        for (int i = 0; i < s.count; ++i)
+            ASSERT_NEAR(values[i], wander(seed + i * 4099u, time + harmonic.scatter[i]), 1e-5f) << tick << ' ' << i;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(All, EveryShaper, testing::ValuesIn(allShapers()), [](const auto& info) {
     std::string name = info.param->name;
     std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
