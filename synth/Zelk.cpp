@@ -266,9 +266,9 @@ bool Zelk::midiIn(MidiEvent& event) {
 void Zelk::process(float* const*, float* const* out, int frames, int& flags, int offset) {
     const double beatsPerFrame = stream_->quarterNotesPerSample();
     if (stream_->playing()) beat_ = stream_->position() - stream_->positionOffset();
+    if (engine_.sounding()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
     engine_.render(out[0] + offset, out[1] + offset, frames, beat_, beatsPerFrame);
     beat_ += frames * beatsPerFrame;
-    if (engine_.sounding()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
 }
 
 void Zelk::pollObserver() {

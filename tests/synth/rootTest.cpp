@@ -187,6 +187,17 @@ TEST_F(Root, VolumeTurnedDownInSilenceHoldsForTheNextNote) {
 }
 
 // However extreme: finite, and below the ceiling.
+TEST_F(Root, VolumeHoldsForTheBlockInWhichTheLastNoteEnds) {
+    switchEffectsOff();
+    root->setParameter(MasterVolume, 0.1f);
+    midi(0x90, 72, 100);
+    const float held = render(20);
+    midi(0xB0, 120, 0);  // all sound off
+    const float fading = render(1);
+    EXPECT_GT(fading, 0);
+    EXPECT_LT(fading, 1.1f * held);
+}
+
 TEST_F(Root, SurvivesRandomSettings) {
     const auto chance = [](int count) { return engineRand() % count; };
     for (int setting = 0; setting < 2000; ++setting) {
