@@ -8,6 +8,8 @@ namespace {
 
 constexpr int partFrames = 64;         // between two steps of values on their way
 constexpr float glideSeconds = 0.01f;  // in which a turned knob takes effect
+// No partial needs a higher one: from twice this rate on, the voices are computed at a half, a quarter or an eighth.
+constexpr float leastVoiceRate = 44100;
 
 }  // namespace
 
@@ -21,8 +23,9 @@ Engine::Engine() : memory_(std::size_t{voiceCount} * slotCount * shaperMemory) {
 }
 
 void Engine::prepare(float sampleRate) {
-    performance_.sampleRate = sampleRate;
-    noiseBands_ = NoiseBands::forRate(sampleRate);
+    upsampler_ = Upsampler(sampleRate, leastVoiceRate);
+    performance_.sampleRate = sampleRate / static_cast<float>(upsampler_.factor());
+    noiseBands_ = NoiseBands::forRate(performance_.sampleRate);
     performance_.noiseBands = noiseBands_.get();
     for (Voice& voice : voices_) voice.stop();
     heldSince_.fill(0);
@@ -59,7 +62,7 @@ void Engine::absorbChanges() {
     macros_ = macros();
     performance_.kinds = macros_.kinds;
     bool blendAll = macros_ != before;
-    const bool silent = !sounding();
+    const bool silent = !anyVoice();
     changes_.collect([&](int parameter, float) {
         blendAll |= parameter >= MorphSpectralStyle || isMacroOffset(parameter);
         applyBlended(parameter, silent);
@@ -173,7 +176,7 @@ void Engine::controller(int number, int value) {
     }
 }
 
-bool Engine::sounding() const {
+bool Engine::anyVoice() const {
     return std::any_of(voices_.begin(), voices_.end(), [](const Voice& v) { return v.state() != Voice::Idle; });
 }
 
@@ -181,10 +184,14 @@ void Engine::render(float* left, float* right, int frames, double beat, double b
     absorbChanges();
     const RtPublished<const WaveFiles>::Reader waves(waves_);
     performance_.waves = waves.get();
-    performance_.beatsPerFrame = beatsPerFrame;
-    for (int done = 0; done < frames; done += partFrames) {
-        performance_.beat = beat + done * beatsPerFrame;
-        renderPart(left + done, right + done, std::min(partFrames, frames - done));
+    performance_.beatsPerFrame = beatsPerFrame * upsampler_.factor();
+    for (int done = 0; done < frames;) {
+        const int part = std::min(partFrames * upsampler_.factor(), frames - done);
+        alignas(32) float voicesLeft[partFrames] = {}, voicesRight[partFrames] = {};
+        performance_.beat = beat + (done + upsampler_.waiting()) * beatsPerFrame;
+        renderPart(voicesLeft, voicesRight, upsampler_.inputFor(part));
+        upsampler_.add(voicesLeft, voicesRight, left + done, right + done, part);
+        done += part;
     }
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/dsp/Upsampler.h"
 #include "framework/realtime.h"
 #include "synth/Voice.h"
 #include "synth/macros.h"
@@ -41,12 +42,13 @@ public:
     // Adds to both outputs. The beat is the song position at the first frame.
     void render(float* left, float* right, int frames, double beat, double beatsPerFrame);
 
-    bool sounding() const;
-    int soundingPartials() const { return soundingPartials_; }  // any thread
+    bool sounding() const { return anyVoice() || upsampler_.ringing(); }  // in the coming block
+    int soundingPartials() const { return soundingPartials_; }            // any thread
 
     SpectrumShot shot;  // for the displays
 
 private:
+    bool anyVoice() const;
     Voice& takeVoice();
     void releaseOrHold(Voice& voice);
     MacroState macros() const;
@@ -66,6 +68,7 @@ private:
     Performance performance_;
     Wheels wheels_;  // as they stand; the performance follows them
     std::shared_ptr<const NoiseBands> noiseBands_;
+    Upsampler upsampler_;
     Spectrum spectrum_;
     // More than notes can sound, so that a stolen one has time to fade.
     static constexpr int voiceCount = mostVoices + 8;

@@ -20,7 +20,7 @@ float Lfo::draw(std::uint32_t cycle) const {
 
 float Lfo::advance(const LfoSettings& settings, float seconds, double beat) {
     if (settings.sync == LfoSettings::Tempo)
-        phase_ = beat * settings.tempoRate;
+        phase_ = beat * settings.tempoRate + 1e-6;  // a tick right on a step has reached it, however rounded
     else
         phase_ += seconds * settings.freeRate;
     const double whole = std::floor(phase_);

@@ -24,7 +24,7 @@ struct Wheels {
 struct Performance {
     const Settings* settings = nullptr;
     std::array<const Shaper*, slotCount> kinds{};  // null: the slot is empty
-    float sampleRate = 44100;
+    float sampleRate = 44100;                      // of the voices
     float gain = 1;
     Wheels wheels;
     double seconds = 0;                  // since the instrument was switched on

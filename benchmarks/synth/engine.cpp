@@ -1,6 +1,7 @@
 // What the spectral engine costs, and how exact its sines are.
 #include "synth/Engine.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <numbers>
@@ -61,34 +62,48 @@ const Benchmark precision("precision", [] {
     show("worst error of a partial within a second", 20 * std::log10(worst), "dB", atMost(-100));
 });
 
-// Eight voices of 512 partials each, low enough that all of them are heard.
-void measure(const std::string& name, const std::vector<const char*>& shapers, int voices, double goal,
-             float sampleRate = rate, int lowestNote = 24) {
+struct Load {
+    const char* name;
+    std::vector<const char*> shapers;
+    int voices;
+    float sampleRate;
+    double goal;
+    double share = 100;
+};
+
+// Voices of 512 partials each, low enough that all of them are heard.
+double coreShareOf(const Load& load) {
     const auto engine = std::make_unique<Engine>();
-    engine->prepare(sampleRate);
+    engine->prepare(load.sampleRate);
     engine->setParameter(NumSine, 1);
     engine->setParameter(Env1Sustain, 1);
-    for (int slot = 0; slot < static_cast<int>(shapers.size()); ++slot) {
-        const Shaper* kind = findShaper(shapers[slot]);
+    for (int slot = 0; slot < static_cast<int>(load.shapers.size()); ++slot) {
+        const Shaper* kind = findShaper(load.shapers[slot]);
         engine->setShaper(slot, kind);
         for (int i = 0; i < 5; ++i) engine->setParameter(slotParameter(slot, i), kind->controls[i].initial);
     }
-    for (int i = 0; i < voices; ++i) engine->noteOn({lowestNote + i, 1});
+    for (int i = 0; i < load.voices; ++i) engine->noteOn({24 + i, 1});
     std::vector<float> left(blockFrames), right(blockFrames);
     const double seconds =
         secondsPerCall([&] { engine->render(left.data(), right.data(), blockFrames, 0, 1 / 22050.0); });
-    show(name, coreShare(seconds, blockFrames, sampleRate), "% of a core", atMost(goal));
+    return coreShare(seconds, blockFrames, load.sampleRate);
 }
 
 const Benchmark voices("voices", [] {
     const std::vector<const char*> three = {"Odd/Even", "Band EQ", "Detuned"};
     const std::vector<const char*> ten = {"Odd/Even", "Sync",   "Comb Filter", "Band EQ", "Brenn",
                                           "Detuned",  "Phaser", "Tail",        "Noise",   "Stereo"};
-    measure("8 voices of 512 partials, 3 shapers", three, 8, 2.2);
-    measure("8 voices of 512 partials, 10 shapers", ten, 8, 3.5);
-    measure("8 voices from C2 at 96 kHz, 10 shapers", ten, 8, 3.5, 96000, 36);
-    measure("8 voices of 512 partials at 96 kHz, 10 shapers", ten, 8, 3.5, 96000);  // needs AVX-512
-    measure("no voice", three, 0, 0.1);
+    Load loads[] = {
+        {"8 voices of 512 partials, 3 shapers", three, 8, rate, 2.2},
+        {"8 voices of 512 partials, 10 shapers", ten, 8, rate, 3.5},
+        {"8 voices of 512 partials at 96 kHz, 3 shapers", three, 8, 96000, 2.2},
+        {"8 voices of 512 partials at 96 kHz, 10 shapers", ten, 8, 96000, 3.5},
+        {"no voice", three, 0, rate, 0.1},
+    };
+    // In turns: whoever shares the core can slow it down by half for seconds, which is longer than a measurement.
+    for (int round = 0; round < 8; ++round)
+        for (Load& load : loads) load.share = std::min(load.share, coreShareOf(load));
+    for (const Load& load : loads) show(load.name, load.share, "% of a core", atMost(load.goal));
 });
 
 }  // namespace

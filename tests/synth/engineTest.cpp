@@ -186,15 +186,55 @@ TEST(Engine, OlderNoteIsShownWhenTheNewestHasEnded) {
     }
 }
 
+// The second note begins at an odd frame, which at high rates lies between two of the voices'.
 TEST(Engine, SoundDoesNotDependOnHowBlocksAreCut) {
-    std::vector<float> whole;
-    for (const int block : {4096, 1, 63, 1000}) {
+    for (const float rate : {48000.0f, 96000.0f, 192000.0f}) {
+        std::vector<float> whole;
+        for (const int block : {4096, 1, 63, 1000}) {
+            const auto engine = std::make_unique<Engine>();
+            engine->prepare(rate);
+            engine->noteOn({45, 0.7f});
+            render(*engine, 333, block);
+            engine->noteOn({52, 0.7f});
+            const Sound sound = render(*engine, 4096, block);
+            if (whole.empty()) whole = sound.left;
+            EXPECT_EQ(sound.left, whole) << rate << ", " << block;
+        }
+    }
+}
+
+// The same place in the song is summed up differently from blocks of another length.
+TEST(Engine, SyncedLfoStepsDoNotDependOnRounding) {
+    const auto valueAt = [](double beat) {
+        Lfo lfo;
+        return lfo.advance({.mode = LfoSettings::SampleHold, .sync = LfoSettings::Tempo}, 1, beat);
+    };
+    EXPECT_EQ(valueAt(3 - 1e-12), valueAt(3 + 1e-12));
+    EXPECT_NE(valueAt(2.999), valueAt(3));
+}
+
+// Pitch, envelope and the song's time all count in the voices' own frames.
+TEST(Engine, HighRatesGiveTheSoundOfLowOnes) {
+    const auto play = [](int factor) {
         const auto engine = std::make_unique<Engine>();
-        engine->prepare(48000);
-        engine->noteOn({45, 0.7f});
-        const Sound sound = render(*engine, 4096, block);
-        if (whole.empty()) whole = sound.left;
-        EXPECT_EQ(sound.left, whole) << block;
+        engine->prepare(48000 * static_cast<float>(factor));
+        engine->setParameter(NumSine, 0);  // 16 partials, to 1 kHz
+        for (const auto& [slot, kind] : {std::pair{0, findShaper("Phrase")}, {1, findShaper("Repeater")}}) {
+            engine->setShaper(slot, kind);
+            for (int i = 0; i < 5; ++i) engine->setParameter(slotParameter(slot, i), kind->controls[i].initial);
+        }
+        engine->setParameter(slotParameter(1, 2), 1);  // echoes in time with the song
+        engine->noteOn({36, 1});
+        std::vector<float> left(48000 * factor), right(left.size());
+        engine->render(left.data(), right.data(), 48000 * factor, 0, 1 / (24000.0 * factor));
+        return left;
+    };
+    const std::vector<float> low = play(1);
+    for (const auto& [factor, late] : {std::pair{2, 5}, {4, 14}}) {
+        const std::vector<float> high = play(factor);
+        float worst = 0;
+        for (int i = 0; i < 47990; ++i) worst = std::max(worst, std::abs(high[i * factor + late] - low[i]));
+        EXPECT_LT(worst, 0.02f * peak(low)) << factor;
     }
 }
 

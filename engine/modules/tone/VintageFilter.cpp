@@ -6,6 +6,7 @@
 #include "engine/core/N4Effect.h"
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
+#include "engine/dsp/HalfBandPath.h"
 #include "engine/dsp/Lanes.h"
 #include "engine/dsp/SongLfo.h"
 #include "engine/dsp/noteValues.h"
@@ -69,13 +70,6 @@ struct Ladder {
         };
         return share == 0 ? of(mode) : of(mode) + (of(mode + 1) - of(mode)) * share;
     }
-};
-
-// One of the two all-passes whose sum is a low-pass at half their input's rate. Each takes every second value.
-struct HalfBandPath {
-    Lanes input{}, output{};
-
-    Lanes process(Lanes x, float coefficient) { return output = coefficient * (x - output) + std::exchange(input, x); }
 };
 
 // A new mode is reached through all that lie between, a crossfade each.
@@ -196,10 +190,10 @@ private:
             const float feedback = ((3.5f * room + 3.02f) * room + 0.68f) * resonance_;
 
             s.ladder.process(x - feedback * back, coefficient);
-            Lanes y = s.early.process(s.ladder.response(walk_.mode, walk_.share), 0.6092f);
+            Lanes y = s.early.process(s.ladder.response(walk_.mode, walk_.share), lanes(0.6092f));
             walk_.share += walkStep;
             s.ladder.process(-feedback * saturated(s.ladder.stages[3]), coefficient);  // no input between two frames
-            y += s.late.process(s.ladder.response(walk_.mode, walk_.share), 0.155f);
+            y += s.late.process(s.ladder.response(walk_.mode, walk_.share), lanes(0.155f));
 
             s.dc += (y - s.dc) * dcCoefficient;
             y = (y - s.dc) * output_.next();
