@@ -4,8 +4,6 @@
 #include <xmmintrin.h>
 #endif
 
-#include <cmath>
-
 namespace {
 
 // Otherwise a loaded library allocates it when a thread first asks: in the render call.
@@ -50,16 +48,4 @@ int engineRand() {
     x = (x ^ x >> 16) * 0x85EBCA6Bu;
     x = (x ^ x >> 13) * 0xC2B2AE35u;
     return static_cast<int>((x ^ x >> 16) >> 17);
-}
-
-float gaussianRandom() {
-    const auto draw = [] { return engineRand() / 32767.0; };
-    double x, s;
-    do {  // s is never 0: 32767 is odd
-        const double y = draw() * 2 - 1;
-        x = draw() * 2 - 1;
-        s = x * x + y * y;
-    } while (s >= 1);
-    const double value = std::abs(x * std::sqrt(-2 * std::log(s) / s) * 0.6);
-    return static_cast<float>(value > 1 ? draw() : value);
 }

@@ -140,5 +140,3 @@ private:
 
 // 0..32767, the same sequence in every run; any thread, no lock.
 int engineRand();
-// Half-normal draw in 0..1.
-float gaussianRandom();

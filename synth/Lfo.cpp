@@ -35,11 +35,7 @@ float Lfo::advance(const LfoSettings& settings, float seconds, double beat) {
         case LfoSettings::SawDown: value = 1 - 2 * p; break;
         case LfoSettings::Square: value = p < 0.5f ? 1.0f : -1.0f; break;
         case LfoSettings::SampleHold: value = draw(cycle); break;
-        case LfoSettings::Drift: {
-            const float bend = p * p * (3 - 2 * p);
-            value = draw(cycle) + (draw(cycle + 1) - draw(cycle)) * bend;
-            break;
-        }
+        case LfoSettings::Drift: value = eased(draw(cycle), draw(cycle + 1), p); break;
     }
 
     seconds_ += seconds;

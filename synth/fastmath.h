@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdint>
 
+#include "engine/dsp/sines.h"
+
 namespace Zov::Spectral {
 
 // 2^x within 1e-7 of the value, for x in -126..126 and clamped there.
@@ -62,7 +64,7 @@ inline float hash01(std::uint32_t n) {
 
 // From one value to another as the share goes from 0 to 1, slowly at both ends.
 inline float eased(float from, float to, float share) {
-    return from + (to - from) * share * share * (3 - 2 * share);
+    return from + (to - from) * smoothStep(share);
 }
 
 // A smooth random walk through 0..1 that visits a new value with every whole position.

@@ -10,6 +10,12 @@ Value quinticSine(Value x) {
     return x * (1 + square * (0.5f * square - 1.5f));
 }
 
+// From 0 to 1 as x does, slowly at both ends: close to half a cosine. Value is a number or Lanes.
+template <typename Value>
+Value smoothStep(Value x) {
+    return x * x * (3 - 2 * x);
+}
+
 // Two parabolas close to -sin(pi x), for x from 0 up; the third harmonic lies 29 dB below.
 inline float parabolicSine(float x) {
     const float phase = std::fmod(x, 2.0f) - 1;

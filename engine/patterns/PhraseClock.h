@@ -34,7 +34,6 @@ public:
 
     double speed() const { return speed_; }
     double unitsPerSample() const { return unitsPerSample_; }
-    double samplesPerUnit() const { return samplesPerUnit_; }
     double barLength() const { return barLength_; }
     // Rounded down, but not by the noise of a position that has been added up; safe to add to for any argument.
     int framesOf(double units) const;

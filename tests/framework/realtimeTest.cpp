@@ -76,21 +76,17 @@ TEST(RenderScope, FlushesDenormalsAndHoldsDebugLinesBack) {
 
 TEST(Random, CoversItsRangeEvenly) {
     int low = 32767, high = 0;
-    double sum = 0, halfNormal = 0;
+    double sum = 0;
     for (int i = 0; i < 100000; ++i) {
         const int r = engineRand();
         low = std::min(low, r);
         high = std::max(high, r);
         sum += r;
-        const float g = gaussianRandom();
-        ASSERT_TRUE(g >= 0 && g <= 1);
-        halfNormal += g;
     }
     EXPECT_LT(low, 10);
     EXPECT_GT(high, 32757);
     EXPECT_LE(high, 32767);
     EXPECT_NEAR(sum / 100000, 16383.5, 150);
-    EXPECT_NEAR(halfNormal / 100000, 0.41, 0.02);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/DelayRing.h"
+#include "engine/dsp/sines.h"
 #include "framework/keyedData.h"
 
 namespace Zov::N4 {
@@ -80,7 +81,7 @@ private:
 
     float readTap(float phase) const {
         float shape = phase > 1 ? 2 - phase : phase;
-        if (sine_) shape = (3 - 2 * shape) * shape * shape;
+        if (sine_) shape = smoothStep(shape);
         return readRingInterpolated(line_, depth_.current * shape + preDelay_.current, 0.5f);
     }
 

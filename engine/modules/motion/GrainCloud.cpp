@@ -6,6 +6,7 @@
 #include "engine/core/registry.h"
 #include "engine/dsp/Noise.h"
 #include "engine/dsp/onePole.h"
+#include "engine/dsp/sines.h"
 #include "engine/modules/motion/common/StereoFrame.h"
 #include "engine/modules/motion/common/curves.h"
 
@@ -157,7 +158,7 @@ private:
     Grain makeGrain() {
         Grain grain;
         const double length = std::max(realValue(Length) * 0.01 / triggerStep_, 2.0), x = getParameter(Attack);
-        const double attack = std::clamp(length * (3 - 2 * x) * x * x, 1.0, length - 1);
+        const double attack = std::clamp(length * smoothStep(x), 1.0, length - 1);
         grain.envelope = grain.envelopeStep = 1 / attack;
         grain.releaseStep = -1 / std::max(std::floor(length - attack), 1.0);
 

@@ -7,6 +7,7 @@
 #include "engine/dsp/SongLfo.h"
 #include "engine/dsp/StateVariable.h"
 #include "engine/dsp/onePole.h"
+#include "engine/dsp/sines.h"
 #include "engine/modules/motion/common/StereoFrame.h"
 #include "engine/modules/motion/common/curves.h"
 
@@ -112,7 +113,7 @@ private:
         const float depth = depth_.current, delay = preDelay_.current, fiveMs = 0.005f * sampleRate_;
         const auto sweep = [&](float offset) {
             const float triangle = std::abs(shiftedPhase(phase, offset));
-            return sine_ ? triangle * triangle * (3 - 2 * triangle) : triangle;
+            return sine_ ? smoothStep(triangle) : triangle;
         };
         const auto aim = [&](std::size_t first, float left, float right) {
             voices_[first].aim(left, controlPeriod);

@@ -7,6 +7,7 @@
 #include "engine/core/registry.h"
 #include "engine/dsp/DelayRing.h"
 #include "engine/dsp/Lanes.h"
+#include "engine/dsp/sines.h"
 #include "engine/modules/voice/pitch/CrossingPeriod.h"
 
 namespace Zov::N4 {
@@ -64,7 +65,7 @@ struct Tap {
         const float width = std::min((1 + drift) / 2, 1.0f);
         const Lanes old = readRingInterpolated(line, delay, width);
         if (fadeStep == 0) return old;
-        return old + (readRingInterpolated(line, nextDelay, width) - old) * (fade * fade * (3 - 2 * fade));
+        return old + (readRingInterpolated(line, nextDelay, width) - old) * smoothStep(fade);
     }
 
     float end = 0, margin = 0;  // the longest delay; how far from either end a fade starts

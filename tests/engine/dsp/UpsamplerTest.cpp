@@ -3,9 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <complex>
 #include <numbers>
 #include <vector>
+
+#include "tests/support/signals.h"
 
 namespace {
 
@@ -19,10 +20,7 @@ Signal sine(double turnsPerFrame, int frames) {
 
 // Of the second half, in which the frequency has whole turns.
 double amplitudeAt(const Signal& signal, double turnsPerFrame) {
-    std::complex<double> sum;
-    for (std::size_t i = signal.size() / 2; i < signal.size(); ++i)
-        sum += double{signal[i]} * std::polar(1.0, 2 * std::numbers::pi * turnsPerFrame * static_cast<double>(i));
-    return 4 * std::abs(sum) / static_cast<double>(signal.size());
+    return std::pow(10, toneDb(std::span(signal).last(signal.size() / 2), turnsPerFrame, 1) / 20);
 }
 
 std::array<Signal, 2> raise(Upsampler& upsampler, const Signal& left, const Signal& right, int block) {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "engine/dsp/halfNormal.h"
+#include "engine/dsp/gaussianRandom.h"
 #include "engine/patterns/phraseLists.h"
 #include "engine/patterns/phraseTemplates.h"
 
@@ -55,7 +55,7 @@ private:
             lengths += note.length;
         }
         return phraseTemplates::pickRhythm(played / model_.loop.end, lengths / model_.count(),
-                                           halfNormal(noise_) * remoteness);
+                                           gaussianRandom(noise_) * remoteness);
     }
 
     const Melody& pickMelody(double remoteness) {

@@ -6,7 +6,7 @@
 #include <limits>
 #include <numeric>
 
-#include "engine/dsp/halfNormal.h"
+#include "engine/dsp/gaussianRandom.h"
 #include "engine/patterns/phraseLists.h"
 #include "engine/patterns/phraseTemplates.h"
 
@@ -229,7 +229,7 @@ private:
         const auto beyond = std::ranges::find_if(layer, [end](const Note& note) { return note.start >= end; });
         const auto& rhythm = phraseTemplates::pickRhythm(static_cast<double>(beyond - layer.begin()) / end,
                                                          lengths / static_cast<double>(layer.size()),
-                                                         halfNormal(noise_) * rhythmRemoteness);
+                                                         gaussianRandom(noise_) * rhythmRemoteness);
         const auto& melody = phraseTemplates::pickMelody(pitches, 15, noise_.unit() * melodyRemoteness);
         Notes bar;
         for (const auto& beat : rhythm) {

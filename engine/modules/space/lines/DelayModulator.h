@@ -7,6 +7,7 @@
 #include "engine/dsp/DelayRing.h"
 #include "engine/dsp/Glide.h"
 #include "engine/dsp/Noise.h"
+#include "engine/dsp/sines.h"
 
 namespace Zov::N4 {
 
@@ -52,12 +53,10 @@ public:
         if (reader_ >= 2 * halfWindow_) reader_ -= 2 * halfWindow_;
         const float own = line_.linear(reader_);
         const float other = line_.linear(reader_ >= halfWindow_ ? reader_ - halfWindow_ : reader_ + halfWindow_);
-        return own + (other - own) * smoothed(std::abs(reader_ / halfWindow_ - 1));
+        return own + (other - own) * smoothStep(std::abs(reader_ / halfWindow_ - 1));
     }
 
 private:
-    static float smoothed(float x) { return (3 - 2 * x) * x * x; }  // close to half a cosine, from 0 to 1
-
     float nextShape() {  // 0..1
         phase_ += phaseStep_;
         if (phase_ >= 1) {
@@ -69,7 +68,7 @@ private:
             case Square: return triangle;
             case SampleAndHold: return held_ + (nextHeld_ - held_) * phase_;
             case Saw: return (2 * phase_ - 1) * (2 * phase_ - 1);
-            default: return smoothed(triangle);
+            default: return smoothStep(triangle);
         }
     }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/dsp/sines.h"
+
 namespace Zov::N4 {
 namespace {
 
@@ -69,7 +71,7 @@ void WanderingTap::render(const SoundRing& history, int passed, int frames, floa
     Lanes fade = fade_ + (Lanes{1, 2, 3, 4} + static_cast<float>(passed)) * fadeStep_;
     for (int i = 0; i < frames; i += 4, fade += 4 * fadeStep_) {
         const Lanes from = old.fourFrom(passed + i), share = limited(fade, 0, 1);
-        storeLanes(out + i, from + (next.fourFrom(passed + i) - from) * (share * share * (3 - 2 * share)));
+        storeLanes(out + i, from + (next.fourFrom(passed + i) - from) * smoothStep(share));
     }
 }
 

@@ -6,7 +6,7 @@
 #include "engine/dsp/Noise.h"
 
 // Half of a bell, 0..1; what would lie beyond is spread evenly.
-inline double halfNormal(Noise& noise) {
+inline double gaussianRandom(Noise& noise) {
     double x, square;
     do {  // never 0: no draw lies in the middle
         x = noise.bipolar();
