@@ -14,6 +14,23 @@ std::string partsFor(const std::string& type) {
     return RunningModule::withListeners(type, findModuleType(type)->kind <= MidiModule ? 3 : 0);
 }
 
+struct Gesture {
+    int sixteenth;  // of the piece
+    int status, data1, data2;
+};
+// clang-format off
+constexpr Gesture gestures[] = {
+    {0, 0x90, 36, 120},  {0, 0x90, 60, 100},  {1, 0xB0, 1, 90},    {2, 0x90, 64, 40},   {2, 0x90, 67, 127},
+    {3, 0x90, 49, 90},   {3, 0x90, 50, 60},   {3, 0xD0, 80, 0},    {4, 0xE0, 0, 96},    {5, 0x80, 49, 64},
+    {5, 0x80, 50, 64},   {5, 0x80, 64, 30},   {6, 0xE0, 0, 64},    {6, 0xB0, 64, 127},  {7, 0x90, 48, 70},
+    {7, 0x80, 60, 64},   {8, 0x90, 60, 20},   {8, 0x90, 81, 110},  {9, 0xB0, 64, 0},    {9, 0x80, 67, 64},
+    {10, 0x80, 48, 64},  {10, 0x80, 81, 64},  {10, 0x80, 60, 100}, {11, 0x80, 36, 64},  {12, 0x90, 62, 90},
+    {13, 0x80, 62, 64},  {15, 0xB0, 1, 0},    {15, 0xD0, 0, 0},
+};
+// clang-format on
+
+}  // namespace
+
 // A buzzing tone with vibrato, a little out of tune, in bursts that decay; then noise, then next to nothing.
 const SurroundSignal& music() {
     static const SurroundSignal signal = [] {
@@ -36,23 +53,6 @@ const SurroundSignal& music() {
     }();
     return signal;
 }
-
-struct Gesture {
-    int sixteenth;  // of the piece
-    int status, data1, data2;
-};
-// clang-format off
-constexpr Gesture gestures[] = {
-    {0, 0x90, 36, 120},  {0, 0x90, 60, 100},  {1, 0xB0, 1, 90},    {2, 0x90, 64, 40},   {2, 0x90, 67, 127},
-    {3, 0x90, 49, 90},   {3, 0x90, 50, 60},   {3, 0xD0, 80, 0},    {4, 0xE0, 0, 96},    {5, 0x80, 49, 64},
-    {5, 0x80, 50, 64},   {5, 0x80, 64, 30},   {6, 0xE0, 0, 64},    {6, 0xB0, 64, 127},  {7, 0x90, 48, 70},
-    {7, 0x80, 60, 64},   {8, 0x90, 60, 20},   {8, 0x90, 81, 110},  {9, 0xB0, 64, 0},    {9, 0x80, 67, 64},
-    {10, 0x80, 48, 64},  {10, 0x80, 81, 64},  {10, 0x80, 60, 100}, {11, 0x80, 36, 64},  {12, 0x90, 62, 90},
-    {13, 0x80, 62, 64},  {15, 0xB0, 1, 0},    {15, 0xD0, 0, 0},
-};
-// clang-format on
-
-}  // namespace
 
 Subject::Subject(const std::string& type, float sampleRate, int channels)
     : RunningModule(partsFor(type), sampleRate, 512, channels),

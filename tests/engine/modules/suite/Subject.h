@@ -6,6 +6,16 @@
 #include "tests/engine/modules/rig/RunningModule.h"
 #include "tests/engine/modules/suite/habits.h"
 
+constexpr int second = 48000;
+
+// Modules that are meant for more channels get them in some rounds.
+inline int channelsIn(int round) {
+    return round % 3 == 2 ? 6 : 2;
+}
+
+// The sound of the suite's piece: one second, round and round.
+const SurroundSignal& music();
+
 // What came of playing.
 struct Take {
     SurroundSignal sound;

@@ -18,12 +18,6 @@ using namespace Zov::N4;
 namespace {
 
 constexpr float tooLoud = 5000;  // equalisers with all gains up reach 1,300
-constexpr int second = 48000;
-
-// Modules that are meant for more channels get them in some rounds.
-int channelsIn(int round) {
-    return round % 3 == 2 ? 6 : 2;
-}
 
 // Events may lie so many frames apart, and with them what the listeners make of them.
 void expectAlike(const Subject& subject, const Take& a, const Take& b, int frames, float share) {

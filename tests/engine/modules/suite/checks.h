@@ -4,6 +4,7 @@
 #include <string>
 
 void hasASoundTable(const std::string& type);
+void soundsAsRecorded(const std::string& type);
 void staysFinite(const std::string& type);
 void ignoresHowBlocksAreCut(const std::string& type);
 void forgetsAllButItsValues(const std::string& type);

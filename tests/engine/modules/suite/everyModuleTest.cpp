@@ -17,6 +17,7 @@ INSTANTIATE_TEST_SUITE_P(, EveryModule, testing::ValuesIn(moduleNames()), [](con
 
 // clang-format off
 TEST_P(EveryModule, HasASoundTable) { hasASoundTable(GetParam()); }
+TEST_P(EveryModule, SoundsAsRecorded) { soundsAsRecorded(GetParam()); }
 TEST_P(EveryModule, StaysFinite) { staysFinite(GetParam()); }
 TEST_P(EveryModule, IgnoresHowBlocksAreCut) { ignoresHowBlocksAreCut(GetParam()); }
 TEST_P(EveryModule, ForgetsAllButItsValues) { forgetsAllButItsValues(GetParam()); }
