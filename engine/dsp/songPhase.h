@@ -31,6 +31,11 @@ inline SongStep songStep(const kxStreamInfo& stream, double quarterNotesPerStep,
     return SongStep(songTime(stream, frame) / quarterNotesPerStep);
 }
 
+// Whether a jump of the song leaves such a grid where it was, as that of a cycle does.
+inline bool keepsGrid(double jump, double quarterNotesPerStep) {
+    return std::abs(std::remainder(jump, quarterNotesPerStep)) < 0.01;
+}
+
 // What is left of any number of cycles without the whole ones: from 0 to below 1, so it may be scaled to an index.
 inline float phaseOf(double cycles) {
     return std::min(static_cast<float>(SongStep(cycles).passed), 0.99999994f);
