@@ -82,7 +82,7 @@ private:
     }
     void forget() {
         network_ = {};
-        shifted_ = lows_ = StereoFrame{};
+        shifted_ = lows_ = top_ = StereoFrame{};
     }
 
     void update() override {
@@ -113,8 +113,12 @@ private:
             if (mode_ == UpAndDown) {
                 shifted_ = (feedback_ * shifted_ + 2 * x) * carrier[0] - lows_;
             } else {
+                // At both ends of the band the copies fall in phase and gain 3 dB, so neither end may go round: this is
+                // the low cut's mirror image at half the sample rate.
+                const StereoFrame returned = shifted_ - top_;
+                top_ = -(top_ + lowCut * returned);
                 // Without feedback a frame needn't wait for the one before.
-                const auto [a, b] = network_.process(feedback_ > 0 ? feedback_ * shifted_ + x : x);
+                const auto [a, b] = network_.process(feedback_ > 0 ? feedback_ * returned + x : x);
                 shifted_ = direction * carrier[1] * a + (carrier[0] * b - lows_);
             }
             lows_ += lowCut * shifted_;
@@ -128,7 +132,7 @@ private:
     int mode_ = Up, wantedMode_ = Up;
     std::uint32_t phase_ = 0, phaseStep_ = 0;
     AllpassPair network_;
-    StereoFrame shifted_{}, lows_{};
+    StereoFrame shifted_{}, lows_{}, top_{};
 };
 
 const RegisteredModule<FrequencyShifter> registered("FrequencyShifter", EffectModule);

@@ -28,6 +28,11 @@ TEST(FrequencyShifter, FeedbackShiftsAgain) {
     EXPECT_NEAR(module.gainDb(1000, 1300), 40 * std::log10(0.475), 0.2);
 }
 
+TEST(FrequencyShifter, ASlowShiftWithFullFeedbackDoesntRunAway) {
+    SetModule module("FrequencyShifter", {{"Freq", 1.0 / 6}, {"Feedback", 1}});  // a turn in ten seconds
+    EXPECT_LT(peakOf(module.process(noise(11 * second, 0.25f))), 4);
+}
+
 constexpr float soft = 0.01f;  // below the limit of a band
 
 TEST(Spectral, WetAndDryBothComeAfterTheLatencyOnTheirOwnSide) {
