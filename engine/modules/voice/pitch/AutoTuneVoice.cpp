@@ -108,7 +108,10 @@ void AutoTuneVoice::judgeVoicing(const PeriodFinder::Result& found) {
     voicing_ = found.confidence > high  ? voicingCount
                : found.confidence > low ? std::min(voicing_ + 1, voicingCount)
                                         : 0;
-    finder_.follow(voicing_ == voicingCount ? found.period : 0);
+    // After a leap below the window a formant still passes the lowest thresholds for a voice. Closing in on it would
+    // shut the voice out.
+    const bool isDoubtful = detection_ == 0 && found.score < 0.8f;
+    finder_.follow(voicing_ == voicingCount && !isDoubtful ? found.period : 0);
 }
 
 // Far from the input's pitch a grain at its own speed no longer makes a voice, so the formants give way.

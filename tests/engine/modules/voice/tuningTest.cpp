@@ -1,6 +1,7 @@
 // AutoTune, VocalHarmonizer and PitchDetector: what stands on the period finder.
 #include <numeric>
 
+#include "engine/dsp/StateVariable.h"
 #include "engine/modules/voice/pitch/Harmony.h"
 #include "tests/engine/modules/voice/tones.h"
 
@@ -110,6 +111,24 @@ TEST(VocalHarmonizer, SingsInTuneToABass) {
         choir.choose("Note1", "+4");
         EXPECT_NEAR(centsOff(secondHalf(choir.process(saw(second, lead))[0]), transposed(lead, 4)), 0, 5);
     }
+}
+
+TEST(VocalHarmonizer, FollowsAVowelThatLeapsDown) {
+    RunningModule choir("VocalHarmonizer");
+    soloFirstVoice(choir);
+    choir.choose("Mode1", "Chroma");
+    choir.choose("Note1", "+4");
+    const auto vowel = [](double hz) {  // with a formant at 535 Hz
+        StateVariable formant;
+        StereoSignal sound = saw(second, hz);
+        for (int i = 0; i < second; ++i) {
+            formant.process(sound[0][i], 0.07f, 0.15f);
+            sound[0][i] = sound[1][i] = formant.low;
+        }
+        return sound;
+    };
+    choir.process(vowel(220));
+    EXPECT_NEAR(centsOff(secondHalf(choir.process(vowel(131))[0]), transposed(131, 4)), 0, 5);
 }
 
 TEST(VocalHarmonizer, ChoosesItsNoteByMode) {
