@@ -99,7 +99,9 @@ private:
             const double peak = peak_.level = std::max(level, peak_.next(level));
             const auto attack =
                 static_cast<float>(gainFor(attackFast_.next(peak), attackSlow_.next(peak), attackAmount_) - 1);
-            const double sustain = gainFor(sustainSlow_.next(peak), sustainFast_.next(peak), sustainAmount_);
+            double sustain = gainFor(sustainSlow_.next(peak), sustainFast_.next(peak), sustainAmount_);
+            // Until the fast follower has caught up, a new sound counts as sustain. One that fades stays below this.
+            if (sustain > 8) sustain = std::min(sustain, 8 * std::max(1.0, sustainSlow_.level / peak));
             output_ += (wantedOutput_ - output_) * controlStep_;
 
             const auto gain = static_cast<float>(sustain * output_);

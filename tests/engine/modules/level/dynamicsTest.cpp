@@ -215,6 +215,13 @@ TEST(Transient, FollowersInTheWrongOrderMakeNoBlast) {
     EXPECT_LT(peakOf(shaper.process(noise(4800))), 0.6f);
 }
 
+TEST(Transient, ASoundAfterAGapMakesNoBlast) {
+    SetModule shaper("Transient", {{"Limit", 0}, {"Sustain", 1}, {"SlowEnv", 1}});
+    shaper.process(noise(48000));
+    shaper.process(silence(48000));
+    EXPECT_LT(peakOf(shaper.process(noise(4800))), 5);
+}
+
 TEST(Maximizer, NoKnobLetsAPeakPass) {
     for (const Settings& settings :
          {Settings{}, {{"Threshold", 0}, {"Release", 0}}, {{"LookAhead", 0.5f}, {"Release", 0}}})
