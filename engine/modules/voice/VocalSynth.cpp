@@ -45,10 +45,10 @@ public:
         N4MidiPart::prepare(stream);
         if (stream) {
             sampleRate_ = stream->sampleRate();
-            maxBlockSize_ = std::max(stream->maxBlockSize(), 1);
+            const auto longestBlock = static_cast<std::size_t>(std::max(stream->maxBlockSize(), 1));
+            for (Source* source : {&consonants_, &voice_})
+                for (auto& side : *source) side.resize(longestBlock);
         }
-        for (Source* source : {&consonants_, &voice_})
-            for (auto& side : *source) side.resize(static_cast<std::size_t>(maxBlockSize_));
         held_.clear();
         heldPhonemes_.clear();
         queue_.reset(sampleRate_);
@@ -68,6 +68,7 @@ public:
         if (key != Text) return N4MidiPart::setData(key, bytes, length);
         if (bytesOf(bytes, length).empty()) return false;
         text_ = textOf(bytes, length);
+        if (text_.empty()) text_ += ' ';  // a patch leaves an empty text out, and would come back with the default
         sequence_.publish(std::make_unique<PhonemeSequence>(parseSequence(text_)));
         return true;
     }
@@ -110,15 +111,18 @@ public:
             stereo_ = switchedOn(Stereo);
             bodyShare_ = onePoleCoefficient(std::exp(6.4f - 2.2f * getParameter(Body)) / sampleRate_);
         }
+        const double position = stream_->position();
         for (const int end = offset + frames; offset < end;) {
             while (const auto step = queue_.takeDue()) start(*step);
             if (queue_.isEmpty() && held_.count() + heldPhonemes_.count() == 0) endConsonant();  // no "STOP" will come
-            const int count = queue_.advance(std::min(end - offset, maxBlockSize_));
+            const int count = queue_.advance(end - offset);
             if (renderChildren(out, offset, count, flags)) ringing_ = count + static_cast<int>(0.1f * sampleRate_);
             if (ringing_ > 0) flags &= ~ProcessFlags::OutputSilent;
-            shape(out[0] + offset, out[1] + offset, count);
+            shape(out[0], out[1], offset, count);
+            stream_->advance(count);
             offset += count;
         }
+        stream_->setPosition(position);
     }
 
 private:
@@ -172,22 +176,22 @@ private:
     // Left and right go into the two sources, further channels straight to the output. True when a child sounded.
     bool renderChildren(float* const* out, int offset, int frames, int& flags) {
         std::array<float*, N4Patch::channelCount> channels;
-        for (int i = 2; i < N4Patch::channelCount; ++i) channels[i] = out[i] + offset;
+        for (int i = 2; i < N4Patch::channelCount; ++i) channels[i] = out[i];
         for (Source* source : {&consonants_, &voice_})
-            for (auto& side : *source) std::fill_n(side.begin(), frames, 0.0f);
+            for (auto& side : *source) std::fill_n(side.begin() + offset, frames, 0.0f);
         int consonantFlags = flags | silenceFlags, voiceFlags = consonantFlags;
         forEachChild(*entry(), [&](const PartEntry& child) {
             const bool isFirst = &child == entry() + 1;
             for (int side = 0; side < 2; ++side) channels[side] = (isFirst ? consonants_ : voice_)[side].data();
-            context()->patch->renderPart(channels.data(), frames, isFirst ? consonantFlags : voiceFlags, 0, child);
+            context()->patch->renderPart(channels.data(), frames, isFirst ? consonantFlags : voiceFlags, offset, child);
         });
         flags |= (consonantFlags | voiceFlags) & ~silenceFlags;
         return !(consonantFlags & voiceFlags & ProcessFlags::InputSilent);
     }
 
-    void shape(float* left, float* right, int frames) {
+    void shape(float* left, float* right, int offset, int frames) {
         const int rightLane = stereo_ ? 1 : 0;
-        for (int i = 0; i < frames; ++i) {
+        for (int i = offset; i < offset + frames; ++i) {
             if (--untilControl_ == 0) {
                 untilControl_ = controlPeriod();
                 mouth_.approach(goal_, glideShare_);
@@ -211,7 +215,6 @@ private:
     int consonantNote_ = -1;  // that the first child is playing
 
     float sampleRate_ = 44100;
-    int maxBlockSize_ = 1;
     Source consonants_, voice_;
     VowelFilter mouth_;
     MouthShape goal_;

@@ -197,6 +197,28 @@ TEST_F(VocalSynth, ShapesItsVoiceByTheVowelOfAKeyOrItsText) {
     EXPECT_NEAR(brightness(), ee, 0.1);
 }
 
+TEST_F(VocalSynth, StaysWithoutWordsWhenItIsSavedAndLoaded) {
+    singer.setText("PhonemeSequence", "");
+    singer.load(singer.save());
+    singer.noteOn(48);
+    singer.render(second / 4);
+    EXPECT_EQ(consonants(), Notes{});
+}
+
+TEST_F(VocalSynth, CutsItsBlocksWithoutMovingTheInputOrTheSongForItsChildren) {
+    const auto sung = [](int block) {
+        RunningModule voiced(
+            "<N4Part Type='VocalSynth' Children='3'><PhonemeSequence>ah 0 123 oo 0 124 ee</PhonemeSequence></N4Part>"
+            "<N4Part Type='Chorus'/><N4Part Type='AudioInputSynth'/><N4Part Type='TranceGate'/>");
+        voiced.noteOn(48);
+        return voiced.process(saw(second / 2, 220), block)[0];
+    };
+    const auto whole = sung(512);
+    auto difference = sung(1);
+    std::ranges::transform(difference, whole, difference.begin(), std::minus());
+    EXPECT_LT(peakOf(difference), 0.001f);
+}
+
 TEST_F(VocalSynth, KeepsItsSidesApartOnlyInStereo) {
     for (const float stereo : {0.0f, 1.0f}) {
         RunningModule voiced(
