@@ -205,8 +205,11 @@ private:
         preamp_.topBoost = topBoost_.current;
         preamp_.lastGain = (gain > 4 ? 1 : 16 / (gain * gain)) * lastGain_.current;
         preamp_.lastCurve = lastCurve_.current;
-        // Beyond its limit the curve runs away, so the limit stays until the curve is nearly straight.
-        preamp_.lastLimit = lastLimits_ || lastCurve_.current > 0.01f * fullCurve ? 2 : INFINITY;
+        // Beyond its limit the curve runs away. One that is nearly straight is limited only where it gets flat.
+        const float curve = lastCurve_.current;
+        preamp_.lastLimit = lastLimits_ || curve > 0.01f * fullCurve ? 2
+                            : curve > 0                              ? std::sqrt(1 / (3 * curve))
+                                                                     : INFINITY;
     }
 
     // In mono both lanes leave the preamp with the same, so the right one of what follows is ready when it is needed.

@@ -48,6 +48,13 @@ TEST(AmpSimulator, ACabinetWritesItsValuesOnlyWhenItIsChosen) {
     EXPECT_EQ(amp->getParameter(low), 0.75f);
 }
 
+TEST(AmpSimulator, TheLeastDriveIsNoLouderThanNone) {
+    const auto loudest = [](float drive) {
+        return peakOf(SetModule("AmpSimulator", {{"Drive", drive}, {"TopBoost", 1}}).answerTo(3000, 1));
+    };
+    EXPECT_LT(loudest(1 / 127.f), loudest(0));
+}
+
 TEST(AmpSimulator, HowlsUntilThePatchIsDisabled) {
     SetModule amp("AmpSimulator", {{"Feedback", 1}, {"TopBoost", 1}});
     const auto howl = [&] {
