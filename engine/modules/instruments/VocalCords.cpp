@@ -199,7 +199,7 @@ private:
         s.buzz = 0.12f * squared(Buzz) + 1e-6f;
         s.noseGain = 0.7f * value(Nose) - 0.5f;
         s.noiseShare = onePoleCoefficient(2800 / sampleRate_);
-        s.noseShare = 12000 / sampleRate_;
+        s.noseShare = std::min(12000 / sampleRate_, 1.1f);  // where it is stable
         s.bodyShare = onePoleCoefficient(std::exp(6.4f - 2.2f * value(Body)) / sampleRate_);
         forEachVoice([&](Singer& singer) { singer.refresh(s); });
     }

@@ -51,7 +51,8 @@ const ParameterRecord parameters[] = {
     {ChoDepth, "ChoDepth", 0, 0.5f, "Cho Mix", &percentType},
 };
 
-constexpr int controlPeriod = 16;  // frames
+constexpr int controlPeriod = 16;      // frames
+constexpr float highestCorner = 1.1f;  // the filters are stable up to there
 
 // How loud and how late the horn is heard, over one turn.
 constexpr int hornSteps = 16;
@@ -104,7 +105,7 @@ private:
         driveGain_.target = 8 * drive;
         driveBlend_.target = drive - 0.5f * drive * drive;
         driveCorner_ = (5000 * drive * drive + 3160) / sampleRate_;
-        hornCorner_ = std::exp(1.386f * getParameter(Xover) + 8.7f) / sampleRate_;
+        hornCorner_ = std::min(std::exp(1.386f * getParameter(Xover) + 8.7f) / sampleRate_, highestCorner);
         hornDamping_ = 0.6f - 0.35f * getParameter(FlaDepth);
         isModelB_ = stepOf(Model);
         doppler_ = 0.00136f * sampleRate_ * getParameter(Chorus);
@@ -129,7 +130,7 @@ private:
             if (horn_.targetSpeed == 0) horn_.position = hornParking, drum_.position = drumParking;
         }
         Signal& s = signal_;
-        const float cabinetCorner = 20000 / sampleRate_, bassCorner = 1200 / sampleRate_;
+        const float cabinetCorner = std::min(20000 / sampleRate_, highestCorner), bassCorner = 1200 / sampleRate_;
         for (int i = 0; i < block.frames; ++i) {
             glides_.next();
             if (untilControl_-- == 0) {

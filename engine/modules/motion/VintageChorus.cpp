@@ -66,8 +66,9 @@ private:
     void render(const Block& block) override {
         const float smoothing = 200 / sampleRate_, shortest = 0.00175f * sampleRate_;
         const int fixedDelay = static_cast<int>(0.005f * sampleRate_);
-        // Keeps the corner of the four poles in about the same place.
-        const float corner = sampleRate_ > 64000 ? 33290 / sampleRate_ + 0.029f : 19051 / sampleRate_ + 0.24f;
+        // Keeps the corner of the four poles in about the same place, as far as they are stable.
+        const float corner =
+            sampleRate_ > 64000 ? 33290 / sampleRate_ + 0.029f : std::min(19051 / sampleRate_ + 0.24f, 1.11f);
         for (int i = 0; i < block.frames; ++i) {
             glides_.next();
             const float triangle = std::abs(lfo_.advance());

@@ -177,8 +177,11 @@ private:
         tone_.bassGain = bass > 0 ? 4 * squared(Bass) - 1 : -1;
         tone_.bassCoefficient = onePole(bass > 0 ? 150 : 1000 * bass * bass + 20);
         tone_.midGain = 4 * squared(Mid) - 1;
-        tone_.midCoefficient = stateVariableCoefficient(realValue(MidFreq) / sampleRate_, 1);
-        tone_.trebleCoefficient = stateVariableCoefficient((5000 * squared(Treble) + 2000) / sampleRate_, 1);
+        const auto coefficient = [this](float hertz) {  // nearer to half the sample rate the resonances would pile up
+            return stateVariableCoefficient(std::min(hertz / sampleRate_, 0.32f), 1);
+        };
+        tone_.midCoefficient = coefficient(realValue(MidFreq));
+        tone_.trebleCoefficient = coefficient(5000 * squared(Treble) + 2000);
     }
 
     static int combDelay(float frames) { return std::max(static_cast<int>(frames + 0.5f), 1); }
@@ -187,7 +190,7 @@ private:
         Cabinet& c = cabinet_;
         c.bottom.coefficient = onePole(1000 * squared(LowF) + 20);
         c.bottom.damping = 2 - 1.8f * getParameter(LowQ);
-        c.mid.coefficient = onePole(6000 * squared(MidF) + 100);
+        c.mid.coefficient = onePole(std::min(6000 * squared(MidF) + 100, 0.28f * sampleRate_));  // stable up to there
         c.mid.damping = 2 - 1.8f * getParameter(MidQ);
         c.midGain = 8 * squared(MidG) - 2;
         c.shelfGain = 8 * squared(MidShelf) - 2;

@@ -132,7 +132,7 @@ private:
         output_.target = getParameter(Output) * getParameter(Output);
 
         const auto logCoefficient = [&](int index) {  // of nearly 2 sin(pi f), and lower at the top
-            const float frequency = std::min(realValue(index) / sampleRate_, 0.33f);
+            const float frequency = std::min(realValue(index) / sampleRate_, 0.23f);  // stable up to there
             return std::log((6.283f - 18.849f * frequency * frequency) * frequency);
         };
         const auto damping = [&](int index) { return 0.95f * std::pow(1 - getParameter(index), 3.0f) + 0.05f; };

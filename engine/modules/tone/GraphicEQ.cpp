@@ -62,11 +62,13 @@ private:
 
     void reset() override {
         filters_ = {};
+        unity_ = {};
         const Correction correction = correctionAt(sampleRate_);
         double angle = 156.25 / sampleRate_, width = angle / 2;
         for (int band = 0; band < bandCount; ++band, angle *= 2, width *= 2) {
             angle *= band == 8 ? correction.angle8k : band == 9 ? correction.angle16k : 1;
             width *= band == 8 ? correction.width8k : band == 9 ? correction.width16k : 1;
+            if (width > 1.25) break;  // at low rates the highest bands have no room, and would run away
             const double feedback2 = -(1 - width) * (1 - width);
             setLanes(&TwoBands::feedback2, band, feedback2);
             setLanes(&TwoBands::feedback1, band, 4 * std::cos(angle) * feedback2 / (feedback2 - 1));

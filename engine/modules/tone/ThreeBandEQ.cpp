@@ -112,7 +112,8 @@ private:
     // The shelves' corners move with their gains, so that a cut mirrors a boost. Fitted.
     void update() override {
         lowAmount_.target = amountOf(getParameter(LowGain));
-        lowCoefficient_.target = 13 * realValue(LowFreq) / sampleRate_ / rootOfGain(getParameter(LowGain));
+        lowCoefficient_.target =
+            std::min(13 * realValue(LowFreq) / sampleRate_ / rootOfGain(getParameter(LowGain)), 1.5f);
 
         const float damping = (1.75f - 1.7f * getParameter(MidQ)) * (getParameter(MidGain) < 0.5f ? 2 : 1);
         midAmount_.target = amountOf(getParameter(MidGain));

@@ -71,7 +71,7 @@ void hasASoundTable(const std::string& type) {
 
 void staysFinite(const std::string& type) {
     std::minstd_rand random(7);
-    for (const float rate : {22050.0f, 32000.0f, 44100.0f, 96000.0f, 192000.0f}) {
+    for (const float rate : {8000.0f, 22050.0f, 32000.0f, 44100.0f, 96000.0f, 192000.0f}) {
         SCOPED_TRACE(rate);
         Subject subject(type, rate, rate == 32000 ? 6 : 2);
         const auto play = [&](int steps, int frames) {

@@ -82,6 +82,11 @@ TEST(FuzzWah, TheOrderDecidesWhetherTheWahTamesTheFuzz) {
     EXPECT_GT(fifth(1), fifth(0) + 15);
 }
 
+TEST(FuzzWah, StaysStableAtTheLowestSampleRate) {
+    SetModule wah("FuzzWah", {{"Pedal", 1}, {"MaxFreq", 1}, {"MaxReso", 0}}, 8000);
+    EXPECT_LT(peakOf(wah.process(noise(8000))), 10);
+}
+
 TEST(FuzzWah, InASendItFollowsTheLevel) {
     SetModule wah("FuzzWah");
     EXPECT_TRUE(tell(*wah, DataKey::FullyWet));
