@@ -83,6 +83,13 @@ TEST(SpringReverb, RepeatsTheChirpAlongItsLines) {
     EXPECT_NEAR(likeness(8820 + 1), 0.5, 0.05);
 }
 
+TEST(SpringReverb, TheLongestTimeLosesNineDecibelsASecond) {
+    RunningModule reverb("SpringReverb");
+    setAndRest(reverb, {{"Mix", 1}, {"RevTime", 1}});
+    const std::vector<float> out = reverb.process(impulse(120000))[0];
+    EXPECT_NEAR(levelDb(std::span(out).subspan(48000, 24000)) - levelDb(std::span(out).last(24000)), 9.3, 1);
+}
+
 StereoSignal burst(int frames, int length) {
     StereoSignal signal = noise(length);
     for (auto& channel : signal) channel.resize(frames);
