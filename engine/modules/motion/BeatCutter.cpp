@@ -143,8 +143,16 @@ private:
 
     // Steps start a fade's length before the grid.
     double headStart() const { return fadeLength_ * stream_->quarterNotesPerSample(); }
+    double startOf(SongStep step) const {
+        const double onGrid = static_cast<double>(step.number) * grid_.stepLength;
+        return onGrid + groove_.at(onGrid, *stream_) - headStart();
+    }
+    // A step counts as begun a tenth of its length before its start, which a groove may put ahead of the grid.
     SongStep stepAfter(int steps, double now) const {
-        return SongStep((now + headStart()) / grid_.stepLength + steps + 0.1);
+        SongStep next((now + headStart()) / grid_.stepLength + 1.1);
+        for (int i = 0; i < grid_.steps && startOf(next) < now + 0.1 * grid_.stepLength; ++i) ++next.number;
+        next.number += steps - 1;
+        return next;
     }
 
     void startStep(double now) {
@@ -170,9 +178,8 @@ private:
         players_[0].takeOver(players_[1], segment);
 
         const SongStep next = stepAfter(steps, now);
-        const double onGrid = static_cast<double>(next.number) * grid_.stepLength;
         step_ = next.inCycle(grid_.steps);
-        nextStepTime_ = std::max(onGrid + groove_.at(onGrid, *stream_) - headStart(), now + 0.05);
+        nextStepTime_ = std::max(startOf(next), now + 0.05);
     }
 
     float weightOf(int step) const { return static_cast<float>(weights_[step]) / fullWeight; }

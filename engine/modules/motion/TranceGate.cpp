@@ -242,10 +242,13 @@ private:
     SongStep startClock(int frame) {
         constexpr double earliest = 0.05;  // quarter notes before its point, from when on a step counts as begun
         const double now = songTime(*stream_, frame), rate = stepsPerQuarterNote[stepOf(Rate)];
-        const SongStep place((now + earliest) * rate);
-        const double end = static_cast<double>(place.number + 1) / rate, length = end + groove_.at(end, *stream_) - now;
+        SongStep place((now + earliest) * rate);
+        const auto gridEnd = [&] { return static_cast<double>(place.number + 1) / rate; };
+        const auto earliestEnd = [&] { return gridEnd() + std::min(groove_.at(gridEnd(), *stream_), 0.0) - earliest; };
+        for (int i = 0; i < 16 && earliestEnd() <= now; ++i) ++place.number;  // the groove is ahead
+        const double length = gridEnd() + groove_.at(gridEnd(), *stream_) - now;
         double pace = 1 + (place.inCycle(2) ? 1 : -1) * getParameter(Swing) / 6;
-        if (pace > 1 && now + length / pace < end - earliest) pace = 1;  // or it would start a second time
+        if (pace > 1 && now + length / pace < earliestEnd()) pace = 1;  // or it would start a second time
         envelope_.phaseStep =
             length > 0 ? static_cast<float>(pace / (length * stream_->samplesPerQuarterNote())) : 0.01f;
         envelope_.phase = 0;

@@ -120,6 +120,30 @@ TEST(Rhythm, StepsFollowTheGrooveOfThePartAbove) {
     }
 }
 
+TEST(Rhythm, StepsStartOnceWhenTheGrooveIsAhead) {
+    struct Groove {
+        std::uint32_t number;
+        const char* depth;
+    };
+    for (const auto& [number, depth] : {Groove{4, "1"}, Groove{2, "0"}})  // "Ahead"; "1/4 Swing" by more than a step
+        for (const std::string effect :
+             {"'TranceGate'><FilterMode>0</FilterMode><Gate>0</Gate><Release>0.1</Release>",
+              "'BeatCutter'><GateNow>1</GateNow><GateTime>0.05</GateTime><AutoPan>0</AutoPan>"}) {
+            RunningModule module("<N4Part Type='KillerMasterGroove'><GrooveDepth>" + std::string(depth) +
+                                 "</GrooveDepth></N4Part><N4Part Type='MonoPianoRoll' Children='1'/><N4Part Type=" +
+                                 effect + "</N4Part>");
+            ASSERT_TRUE(tell(*module, 12, number));
+            module.poll();
+            module.process(silence(sixteenth / 4));
+            const auto out = module.process(sine(16 * sixteenth, 12000))[0];
+            const std::vector<int> crests = peaksOf(out, 0.1f);
+            std::size_t starts = 1;
+            for (std::size_t i = 1; i < crests.size(); ++i) starts += crests[i] - crests[i - 1] > 100;
+            EXPECT_EQ(starts, 16u) << effect << number;
+            EXPECT_LT(peakOf(out), 0.51) << effect << number;
+        }
+}
+
 TEST(TranceGate, ShapesEveryStepAndFiltersIt) {
     const auto out = WarmModule("TranceGate", {{"FilterMode", "Off"}}).process(constant(2 * sixteenth))[0];
     for (const auto& [frame, gain] : {std::pair(100, 0.81), {1500, 1.0}, {3500, 0.31}, {4500, 0.03}})
