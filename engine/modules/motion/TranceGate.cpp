@@ -203,12 +203,13 @@ private:
     Lanes nextLevels(int frame) {
         Envelope& e = envelope_;
         e.phase += e.phaseStep;
+        e.attack += e.phaseStep * attackRate_;
         if (e.phase > 1) [[unlikely]]
             startStep(frame);
         const auto phase = static_cast<float>(e.phase);
         e.levelBefore = e.levelBefore * release_ + 1e-8f;
         if (phase > e.gate) e.level = e.level * release_ + 1e-8f;
-        const float now = std::min(phase * attackRate_, 1.0f) * e.level, before = (1 - phase) * e.levelBefore;
+        const float now = static_cast<float>(std::min(e.attack, 1.0)) * e.level, before = (1 - phase) * e.levelBefore;
         return Lanes{now, now, before, before};
     }
 
@@ -251,7 +252,7 @@ private:
         if (pace > 1 && now + length / pace < earliestEnd()) pace = 1;  // or it would start a second time
         envelope_.phaseStep =
             length > 0 ? static_cast<float>(pace / (length * stream_->samplesPerQuarterNote())) : 0.01f;
-        envelope_.phase = 0;
+        envelope_.phase = envelope_.attack = 0;
         return place;
     }
 
@@ -282,6 +283,7 @@ private:
 
     struct Envelope {
         double phase = 1;     // in the step; the first frame starts one
+        double attack = 0;    // counted apart, so that a slower one doesn't take back what has risen
         float phaseStep = 1;  // as a float it is the same however the song's position was rounded
         float gate = 0, level = 0, levelBefore = 0;
     };

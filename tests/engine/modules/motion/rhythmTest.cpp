@@ -159,6 +159,13 @@ TEST(TranceGate, ShapesEveryStepAndFiltersIt) {
     EXPECT_GT(gain("BP", 500) - std::max(gain("BP", 100), gain("BP", 3000)), 12);
 }
 
+TEST(TranceGate, ALongerAttackLeavesTheOpenStepAlone) {
+    SetModule module("TranceGate", {{"FilterMode", "Off"}});
+    module.process(constant(1000));
+    module.set("Attack", 1);
+    EXPECT_NEAR(module.process(constant(1))[0][0], 1, 0.001);
+}
+
 TEST(TranceGate, SwingStartsEveryStepOnce) {
     for (const auto& [rate, frames] : {std::pair("1/16 note", 6000), {"1/8 note", 12000}, {"1/2 note", 48000}})
         for (const double swing : {0.3, 0.8, 1.0}) {
