@@ -87,6 +87,8 @@ private:
         sweepStep_ = std::exp2(5 * sweep * std::abs(sweep) / 12) - 1;
     }
 
+    void settle() override { untilInterval_ = 0; }  // what was under way would repeat silence
+
     void render(const Block& block) override {
         const float lowCut = onePoleCoefficient(100 / sampleRate_);
         for (int i = 0; i < block.frames; ++i) {
@@ -97,7 +99,7 @@ private:
             before_.delay -= before_.extraSpeed;
             if (untilInterval_ < 0.5)
                 startInterval(i);
-            else if (untilStep_ < 0.1)
+            else if (untilStep_ < 0.1 && untilInterval_ >= 1)  // two crossfades in a row would click
                 startStep();
 
             if (untilStep_ < timing_.gap) now_.stepGain = std::max(now_.stepGain - timing_.fadeOutStep, 0.0f);

@@ -301,9 +301,18 @@ TEST(Stutter, AFrozenIntervalDecaysAsSlowlyAsSetWithoutInput) {
     EXPECT_NEAR(20 * std::log10(peakOf(part(out, 7 * second / 2, 4 * second)) / 0.5), -20 * 15 / 16.0, 1);
 }
 
-TEST(Stutter, QuarterNotesOfASlowSongDontClick) {
-    for (const double tempo : {41.0, 50.0, 59.0, 60.0}) {
-        WarmModule module("Stutter", {{"IntervalLength", "1/4"}});
+TEST(Stutter, TheFirstSoundAfterARestStartsAnInterval) {
+    SetModule module("Stutter", {{"IntervalLength", "1/4"}});
+    module.process(noise(1000));
+    module.render(2 * second - 1000);
+    EXPECT_EQ(peaksOf(module.process(clicks(second / 2, {300}))[0], 0.4f),
+              (std::vector{300, 5100, 9900, 14700, 19500}));
+}
+
+TEST(Stutter, DoesntClickAtAnyTempo) {
+    for (const auto& [tempo, interval] :
+         {std::pair(41.0, "1/4"), {50.0, "1/4"}, {59.0, "1/4"}, {60.0, "1/4"}, {91.0, "1/16"}, {199.0, "1/16"}}) {
+        WarmModule module("Stutter", {{"IntervalLength", interval}});
         module.setTempo(tempo);
         EXPECT_LT(largestStep(module.process(sine(6 * second, 173))[0]), 0.02) << tempo;
     }

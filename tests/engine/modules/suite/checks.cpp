@@ -258,7 +258,7 @@ void restsAndWakes(const std::string& type) {
         used.process(noise(480));
         used.ringOut(15 * second);
         EXPECT_LT(used.loudestInSilence, 1e-4f) << "round " << round;
-        if (!used.isSilent() || used.has(Replays)) continue;
+        if (!used.isSilent()) continue;
         const float own = peakOf(fresh.process(silence(2 * second)));
         EXPECT_LT(peakOf(used.process(silence(2 * second))), 0.01f + 2 * own) << "a late echo in round " << round;
     }

@@ -10,12 +10,11 @@ class RunningModule;
 enum Trait : unsigned {
     NeverRests = 1 << 0,        // sounds for ever
     KeepsPast = 1 << 1,         // a reset doesn't clear all; a new sample rate does
-    Replays = 1 << 2,           // woken after its rest, it plays what it heard before
-    FollowsBlocks = 1 << 3,     // something moves once a block
-    LeavesSoundAlone = 1 << 4,  // an effect that only looks, or an instrument without a sound
-    PlaysNoNotes = 1 << 5,      // an instrument that keys mean nothing to
-    LeavesNotesOn = 1 << 6,     // a MIDI part that starts notes that nobody ends
-    SavesACounter = 1 << 7,     // its saved data tells how often it was changed
+    FollowsBlocks = 1 << 2,     // something moves once a block
+    LeavesSoundAlone = 1 << 3,  // an effect that only looks, or an instrument without a sound
+    PlaysNoNotes = 1 << 4,      // an instrument that keys mean nothing to
+    LeavesNotesOn = 1 << 5,     // a MIDI part that starts notes that nobody ends
+    SavesACounter = 1 << 6,     // its saved data tells how often it was changed
 };
 
 struct Habits {
