@@ -87,7 +87,13 @@ public:
 
     void tempoChanged(int flags, double jump) override {
         N4Effect::tempoChanged(flags, jump);
-        if (flags & (zovPlugin::Transport::Started | zovPlugin::Transport::Jumped)) nextStepTime_ = dueNow;
+        if ((flags & zovPlugin::Transport::Started) || !keepsGrid(jump, grid_.stepLength)) {
+            nextStepTime_ = dueNow;
+            step_ = stepAfter(0, songTime(*stream_)).inCycle(grid_.steps);
+        } else {  // the step that is under way goes on
+            nextStepTime_ += jump;
+            step_ = SongStep(step_ + jump / grid_.stepLength + 0.5).inCycle(grid_.steps);
+        }
     }
 
     void pollObserver() override {
@@ -127,7 +133,7 @@ private:
 
     void render(const Block& block) override {
         for (int i = 0; i < block.frames;) {
-            if (framesToStep(i) < 1) startStep(songTime(*stream_, i));
+            if (framesToStep(i) < 1 && players_[1].isSilent()) startStep(songTime(*stream_, i));
             const auto frames = static_cast<int>(std::max(1.0, std::min<double>(framesToStep(i), block.frames - i)));
             recorded_ += frames;
             for (const int end = i + frames; i < end; ++i) {

@@ -63,6 +63,13 @@ class HalfTime final : public N4Effect {
 public:
     HalfTime(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
 
+    void tempoChanged(int flags, double jump) override {
+        N4Effect::tempoChanged(flags, jump);
+        if (!(flags & zovPlugin::Transport::Started) && keepsGrid(jump, loopLength_ / tempoFactor_)) return;
+        isRestartDue_ = true;
+        hasJustRestarted_ = false;  // the song's next loop start counts, however near it is
+    }
+
 private:
     enum { LoopHighPass, LoopLowPass, BelowBand, AboveBand, FilterCount };
 
@@ -115,12 +122,11 @@ private:
             above_.set(i, ring_[0]);
             loop_.set(i, readLoop());
             // A song that cycles through less than a loop never reaches its start.
-            isRestartDue_ |= --untilRestart < 1 || delay_ > longestDelay;
+            if (--untilRestart < 1 || delay_ > longestDelay) isRestartDue_ = hasJustRestarted_ = true;
             if (!isRestartDue_ || crossfade_ < 1) continue;
             delayBefore_ = std::exchange(delay_, 0);
             crossfade_ = 0;
             isRestartDue_ = false;
-            hasJustRestarted_ = true;
             untilRestart = framesToLoopStart(i) - 1;
         }
 
@@ -142,7 +148,8 @@ private:
         StereoFrame y = ring_.twoTaps(delay_, lag_);
         delay_ += lag_;
         if (crossfade_ < 1) {
-            crossfade_ = std::min(crossfade_ + 1 / crossfadeFrames_, 1.0f);
+            const float frames = isRestartDue_ ? std::min(crossfadeFrames_, 0.004f * sampleRate_) : crossfadeFrames_;
+            crossfade_ = std::min(crossfade_ + 1 / frames, 1.0f);
             y = y * crossfade_ + ring_.twoTaps(delayBefore_, lag_) * (1 - crossfade_);
             delayBefore_ += lag_;
         }

@@ -69,6 +69,13 @@ class Slicer final : public N4Effect {
 public:
     Slicer(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
 
+    void tempoChanged(int flags, double jump) override {
+        N4Effect::tempoChanged(flags, jump);
+        const double cycle = patternLength() * (chosenSlots().gains ? 2 : 1);
+        if ((flags & zovPlugin::Transport::Started) || !keepsGrid(jump, cycle))
+            untilSlot_ = fade_ < 1 ? (1 - fade_) / fadeStep_ : 0;  // a crossfade that is cut short clicks
+    }
+
 private:
     struct Tap {
         float gain = 1;
@@ -112,12 +119,15 @@ private:
         return delay < longestDelay_ ? ring_.twoTaps(delay, 0.5f) * tap.gain : StereoFrame{};
     }
 
+    const Slots& chosenSlots() const { return patterns[stepOf(Pattern)][stepOf(StepLength) % 2]; }
+    double patternLength() const { return 0.25 * (1 << stepOf(StepLength) / 2); }  // quarter notes
+
     // The one that starts nearest to now; it ends on the grid.
     void startSlot(int frame) {
-        const int length = stepOf(StepLength), pattern = stepOf(Pattern);
-        const Slots& slots = patterns[pattern][length % 2];
+        const int pattern = stepOf(Pattern);
+        const Slots& slots = chosenSlots();
         const auto count = static_cast<int>(std::strlen(slots.sources));
-        const double quarterNotes = 0.25 * (1 << length / 2) / count;
+        const double quarterNotes = patternLength() / count;
         const double frames = quarterNotes * stream_->samplesPerQuarterNote();
         const SongStep place(songTime(*stream_, frame) / quarterNotes + 0.5);
         const int slot = place.inCycle(count);

@@ -66,6 +66,13 @@ public:
         if (index == Sync) reportAgain(IntervalLength);
     }
 
+    void tempoChanged(int flags, double jump) override {
+        N4Effect::tempoChanged(flags, jump);
+        const bool isDisplaced = switchedOn(Sync) && !keepsGrid(jump, noteLengths[stepOf(IntervalLength)]);
+        if ((flags & zovPlugin::Transport::Started) || isDisplaced)
+            untilInterval_ = fade_ < 1 ? (1 - fade_) / fadeStep_ : 0;  // a crossfade that is cut short clicks
+    }
+
 private:
     void reset() override {
         tailLength_ = static_cast<int>(1.1f * sampleRate_);

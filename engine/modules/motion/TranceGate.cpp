@@ -141,6 +141,12 @@ public:
         }
     }
 
+    void tempoChanged(int flags, double jump) override {
+        N4Effect::tempoChanged(flags, jump);
+        if (!(flags & zovPlugin::Transport::Started) && keepsGrid(jump, 1 / stepsPerQuarterNote[stepOf(Rate)])) return;
+        endStep();
+    }
+
     void pollObserver() override {
         N4Effect::pollObserver();
         groove_.poll(*this);
@@ -206,11 +212,27 @@ private:
         e.attack += e.phaseStep * attackRate_;
         if (e.phase > 1) [[unlikely]]
             startStep(frame);
+        e.level += e.levelStep;
         const auto phase = static_cast<float>(e.phase);
         e.levelBefore = e.levelBefore * release_ + 1e-8f;
         if (phase > e.gate) e.level = e.level * release_ + 1e-8f;
         const float now = static_cast<float>(std::min(e.attack, 1.0)) * e.level, before = (1 - phase) * e.levelBefore;
         return Lanes{now, now, before, before};
+    }
+
+    // Within milliseconds, by how loud the step before still sounds. That one fades, and the step that is under way
+    // takes its place as far as its own attack would have gone.
+    void endStep() {
+        Envelope& e = envelope_;
+        const auto left = static_cast<float>(1 - e.phase), before = left * e.levelBefore;
+        const float frames = std::floor(0.002f * sampleRate_ * before) + 1.01f;
+        const float phaseStep = std::max(left / frames, e.phaseStep);
+        energy_ *= e.phaseStep / phaseStep;  // as much as the whole step would have had
+        e.phaseStep = phaseStep;
+        const float heard = static_cast<float>(std::min(e.attack, 1.0)) * e.level;
+        e.levelStep = std::min(before, e.level - heard) / frames;
+        e.level = heard;
+        e.attack = e.gate = 1;
     }
 
     void startStep(int frame) {
@@ -252,7 +274,7 @@ private:
         if (pace > 1 && now + length / pace < earliestEnd()) pace = 1;  // or it would start a second time
         envelope_.phaseStep =
             length > 0 ? static_cast<float>(pace / (length * stream_->samplesPerQuarterNote())) : 0.01f;
-        envelope_.phase = envelope_.attack = 0;
+        envelope_.phase = envelope_.attack = envelope_.levelStep = 0;
         return place;
     }
 
@@ -286,6 +308,7 @@ private:
         double attack = 0;    // counted apart, so that a slower one doesn't take back what has risen
         float phaseStep = 1;  // as a float it is the same however the song's position was rounded
         float gate = 0, level = 0, levelBefore = 0;
+        float levelStep = 0;  // per frame, while a step ends early
     };
 
     std::array<GatePattern, patternCount> patterns_;

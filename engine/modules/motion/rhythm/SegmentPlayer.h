@@ -29,6 +29,8 @@ public:
         fade_ = 0;
     }
 
+    bool isSilent() const { return segment_.length <= 1 && fade_ <= fadeStep_; }
+
     // Once for each frame that the ring has taken.
     StereoFrame next(const StereoRing& ring, float loopLength) {
         Segment& s = segment_;

@@ -144,6 +144,77 @@ TEST(Rhythm, StepsStartOnceWhenTheGrooveIsAhead) {
         }
 }
 
+TEST(Rhythm, TheDownbeatSoundsWhenTheSongStartsOrJumps) {
+    const struct {
+        const char* type;
+        Settings settings;
+        double quarterNotesBack = 5. / 3;  // to the start
+    } cases[] = {{"BeatCutter", {{"RepeatNow", 1}}},
+                 {"HalfTime", {{"On", 1}, {"LoopLength", "1 Bar"}}},
+                 {"Slicer", {{"Pattern", "A.C."}, {"StepLength", "1/4"}}},
+                 {"Slicer", {{"Pattern", "A.C."}, {"StepLength", "1/4"}}, 1.5},  // by whole slots
+                 {"Stutter", {{"IntervalLength", "1/4"}}},
+                 {"TranceGate", {{"FilterMode", "Off"}, {"Rate", "1/4 note"}}}};
+    for (const auto& [type, settings, back] : cases)
+        for (const bool starts : {true, false}) {
+            SetModule module(type, settings);
+            module.process(silence(40000));
+            module.jumpTo(5. / 3 - back);
+            if (starts) module.setPlaying(true);
+            EXPECT_GT(peakOf(module.process(clicks(3000, {1000}))), 0.5) << type << ' ' << back << ' ' << starts;
+        }
+}
+
+TEST(Rhythm, ACycleOfWholeStepsShiftsNothing) {
+    const std::pair<const char*, Settings> cases[] = {{"BeatCutter", {{"RepeatNow", 1}}},
+                                                      {"HalfTime", {{"On", 1}, {"LoopLength", "1/2"}}},
+                                                      {"Slicer", {{"Pattern", "AB.<"}, {"StepLength", "1/8"}}},
+                                                      {"Stutter", {{"IntervalLength", "1/4"}}},
+                                                      {"TranceGate", {}}};
+    for (const auto& [type, settings] : cases) {
+        const auto play = [&](bool cycles) {
+            SetModule module(type, settings);
+            module.process(noise(16 * sixteenth + 256));  // the jump is told with the next block
+            if (cycles) module.jumpTo(module.stream.position() - 4);
+            return module.process(noise(8 * sixteenth))[0];
+        };
+        std::vector<float> difference = play(true);
+        std::ranges::transform(difference, play(false), difference.begin(), std::minus());
+        EXPECT_LT(peakOf(difference), 1e-3) << type;
+    }
+}
+
+TEST(Rhythm, StartsAndJumpsDontClick) {
+    const std::pair<const char*, Settings> cases[] = {
+        {"BeatCutter", {{"RepeatNow", 1}}},
+        {"HalfTime", {{"On", 1}, {"LoopLength", "1/4"}, {"Smooth", 1}}},
+        {"Slicer", {{"StepLength", "1/4"}}},
+        {"Stutter", {{"IntervalLength", "1/4"}}},
+        {"TranceGate", {{"FilterMode", "Off"}, {"Attack", 1}}},
+        {"TranceGate", {{"Pattern", "L/R Pan"}, {"Attack", 1}, {"Release", 1}}}};
+    for (const auto& [type, settings] : cases)
+        for (const int passed : {-30, 30, 60, 3000}) {  // frames of a step, and so of its fade
+            RunningModule module(type);
+            tell(*module, DataKey::FullyWet);
+            setAll(module, settings);
+            module.reset();
+            const int start = 4 * sixteenth + passed;
+            const auto tone = sine(start + 1000, 110.5)[0];
+            const auto play = [&](int from, int to) {
+                const std::vector<float> side(tone.begin() + from, tone.begin() + to);
+                return module.process({side, side});
+            };
+            StereoSignal out = play(0, start);
+            module.jumpTo(2.1);
+            module.setPlaying(true);
+            const StereoSignal after = play(start, start + 1000);
+            for (int side = 0; side < 2; ++side) {
+                out[side].insert(out[side].end(), after[side].begin(), after[side].end());
+                EXPECT_LT(largestStep(part(out[side], start - 10, start + 1000)), 0.02) << type << ' ' << passed;
+            }
+        }
+}
+
 TEST(TranceGate, ShapesEveryStepAndFiltersIt) {
     const auto out = WarmModule("TranceGate", {{"FilterMode", "Off"}}).process(constant(2 * sixteenth))[0];
     for (const auto& [frame, gain] : {std::pair(100, 0.81), {1500, 1.0}, {3500, 0.31}, {4500, 0.03}})
