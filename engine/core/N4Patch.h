@@ -54,8 +54,8 @@ public:
     // The buffers of output bus 0..31 for this block; bus 0 and every bus that leads nowhere are the main outputs.
     float* const* selectOutputBuffers(int bus, int channels);
 
-    // Sets every destination of a source, value 0..1; audio thread. While a source drives its destinations the patch
-    // keeps their set values and returns to them afterwards.
+    // Sets every destination of a source, value 0..1; audio thread. While any source drives a destination, the patch
+    // keeps what others set there, and returns to it afterwards.
     void applyAssignments(int source, float value);
     void driveAssignments(int source, bool driven);
 
@@ -83,8 +83,11 @@ private:
         std::string name, destination;  // as written: "part/key", or a key of the patch itself
         PartRecord* record = nullptr;   // null: the patch itself
         int parameter = -1;             // -1: there is no such destination
-        Relaxed<bool> driven = false;
-        Relaxed<float> setValue = 0.0f;
+        bool driven = false;            // by this source; audio thread
+
+        // Of the destination, in the first assignment that leads there.
+        std::atomic<int> driverCount{0};
+        Relaxed<float> setValue = 0.0f;  // while anything drives it
     };
     // Everything that is exchanged as a whole when parts come and go.
     struct Tree {
@@ -114,8 +117,12 @@ private:
     void sendDown(const Tree& tree, MidiEvent& event);  // to the topmost parts, which pass it on
     static void sendToEffects(const Tree& tree, MidiEvent& event);
     void greet(kxDSP& part);  // tells a part that starts to run about state, tempo and pitch
-    Assignment* findDriven(const Tree& tree, const PartRecord* record, int parameter) const;
-    void setValue(PartRecord* record, int parameter, float value);
+    // A record that is null means the patch itself.
+    static Assignment* keeperOf(const Tree& tree, const PartRecord* record, int parameter);  // may be null
+    float presentValue(const PartRecord* record, int parameter) const;
+    float valueAsSet(const Tree& tree, const PartRecord* record, int parameter) const;
+    void applyValue(PartRecord* record, int parameter, float value);
+    void setValue(const Tree& tree, PartRecord* record, int parameter, float value);  // kept while it is driven
 
     N4PatchContext context_;
     HeldNotes heldNotes_;

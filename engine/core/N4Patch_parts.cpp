@@ -1,6 +1,7 @@
 // The parts of a patch: how they come, go and keep their values.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/core/N4Patch.h"
 #include "engine/core/N4Voice.h"
@@ -109,14 +110,28 @@ void N4Patch::makeRoomForFades(Tree& tree) const {
     tree.savedInputs.resize(static_cast<std::size_t>(levels) * channelCount * maxBlockSize_);
 }
 
-N4Patch::Assignment* N4Patch::findDriven(const Tree& tree, const PartRecord* record, int parameter) const {
+N4Patch::Assignment* N4Patch::keeperOf(const Tree& tree, const PartRecord* record, int parameter) {
     for (const auto& assignment : tree.assignments)
-        if (assignment->driven && assignment->record == record && assignment->parameter == parameter)
-            return assignment.get();
+        if (assignment->record == record && assignment->parameter == parameter) return assignment.get();
     return nullptr;
 }
 
-void N4Patch::setValue(PartRecord* record, int parameter, float value) {
+float N4Patch::presentValue(const PartRecord* record, int parameter) const {
+    if (!record) return const_cast<N4Patch*>(this)->getParameter(parameter);  // a call that could be const
+    if (parameter == muteIndex) return record->muted ? 1 : 0;
+    if (parameter == soloIndex) return record->soloed ? 1 : 0;
+    return record->module ? record->module->getParameter(parameter) : 0;
+}
+
+float N4Patch::valueAsSet(const Tree& tree, const PartRecord* record, int parameter) const {
+    const Assignment* const keeper = keeperOf(tree, record, parameter);
+    const auto isDriven = [keeper] { return keeper && keeper->driverCount > 0; };
+    const bool wasDriven = isDriven();
+    const float present = presentValue(record, parameter);
+    return wasDriven || isDriven() ? static_cast<float>(keeper->setValue) : present;  // one may just begin or end
+}
+
+void N4Patch::applyValue(PartRecord* record, int parameter, float value) {
     if (!record) {
         setParameter(parameter, value);
     } else if (parameter == muteIndex || parameter == soloIndex) {
@@ -128,24 +143,24 @@ void N4Patch::setValue(PartRecord* record, int parameter, float value) {
     }
 }
 
+void N4Patch::setValue(const Tree& tree, PartRecord* record, int parameter, float value) {
+    Assignment* const keeper = keeperOf(tree, record, parameter);
+    if (keeper && keeper->driverCount > 0)
+        keeper->setValue = value;
+    else
+        applyValue(record, parameter, value);
+}
+
 float N4Patch::partParameterValue(int part, int index) const {
     const TreeReader tree(tree_);
     if (part < 0 || part >= static_cast<int>(tree->entries.size())) return 0;
-    const PartRecord& record = *tree->entries[part].record;
-    if (index == muteIndex) return record.muted ? 1 : 0;
-    if (index == soloIndex) return record.soloed ? 1 : 0;
-    if (const Assignment* driven = findDriven(*tree, &record, index)) return driven->setValue;
-    return record.module ? record.module->getParameter(index) : 0;
+    return valueAsSet(*tree, tree->entries[part].record, index);
 }
 
 void N4Patch::setPartParameter(int part, int index, float value) {
     const TreeReader tree(tree_);
     if (part < 0 || part >= static_cast<int>(tree->entries.size()) || !std::isfinite(value)) return;
-    PartRecord* const record = tree->entries[part].record;
-    if (Assignment* driven = findDriven(*tree, record, index))
-        driven->setValue = value;
-    else
-        setValue(record, index, value);
+    setValue(*tree, tree->entries[part].record, index, value);
 }
 
 void N4Patch::setChildParameter(IDSPInterface* child, int index, float value) {
@@ -161,23 +176,32 @@ void N4Patch::applyAssignments(int source, float value) {
     for (const auto& assignment : tree->assignments) {
         if (assignment->sourceNumber != source || !assignment->active || assignment->parameter == -1) continue;
         assignment->sourceValue = value;
-        setValue(assignment->record, assignment->parameter, assignment->target(value));
+        if (assignment->driven)
+            applyValue(assignment->record, assignment->parameter, assignment->target(value));
+        else
+            setValue(*tree, assignment->record, assignment->parameter, assignment->target(value));
     }
 }
 
 void N4Patch::driveAssignments(int source, bool driven) {
     const TreeReader tree(tree_);
     for (const auto& assignment : tree->assignments) {
-        if (assignment->sourceNumber != source || assignment->parameter == -1 || assignment->driven == driven) continue;
+        if (assignment->sourceNumber != source || !assignment->active || assignment->parameter == -1) continue;
+        if (std::exchange(assignment->driven, driven) == driven) continue;
         PartRecord* const record = assignment->record;
+        const int parameter = assignment->parameter;
+        Assignment& keeper = *keeperOf(*tree, record, parameter);
         if (driven) {
-            assignment->setValue = record && record->module ? record->module->getParameter(assignment->parameter)
-                                                            : getParameter(assignment->parameter);
-            assignment->driven = true;
-        } else {
-            assignment->driven = false;
-            setValue(record, assignment->parameter, assignment->setValue);
+            if (keeper.driverCount == 0) keeper.setValue = presentValue(record, parameter);
+            ++keeper.driverCount;
+            continue;
         }
+        float next = keeper.setValue;
+        for (const auto& other : tree->assignments)
+            if (other->driven && other->record == record && other->parameter == parameter)
+                next = other->target(other->sourceValue);
+        applyValue(record, parameter, next);
+        --keeper.driverCount;  // only now, for a thread that saves the patch meanwhile
     }
 }
 

@@ -131,24 +131,21 @@ void N4Patch::readAssignment(Tree& tree, const XmlElement& element, std::string*
 XmlElement N4Patch::write() const {
     auto& self = const_cast<N4Patch&>(*this);  // nodes are asked for data through calls that aren't const
     const TreeReader tree(tree_);
-    const auto valueOf = [&](kxDSP& node, const PartRecord* record) {
-        return [&node, record, &tree, this](int index) {
-            const Assignment* driven = findDriven(*tree, record, index);
-            return driven ? static_cast<float>(driven->setValue) : node.getParameter(index);
-        };
+    const auto valuesOf = [&](const PartRecord* record) {
+        return [&tree, record, this](int index) { return valueAsSet(*tree, record, index); };
     };
     XmlElement patch{.name = "N4Patch"};
     patch.setAttribute("id", nodeName());
     if (!title_.empty()) patch.addChild("Name", title_);
     if (!system_.name.empty()) patch.children.push_back(system_);
-    writeParameters(self, patch, valueOf(self, nullptr));
+    writeParameters(self, patch, valuesOf(nullptr));
     for (const PartEntry& entry : tree->entries) {
         const PartRecord& record = *entry.record;
         XmlElement& part = patch.children.emplace_back(record.element);
-        part.setAttribute("Mute", record.muted ? "1" : "0");
-        part.setAttribute("Solo", record.soloed ? "1" : "0");
+        part.setAttribute("Mute", valueAsSet(*tree, &record, muteIndex) >= 0.5f ? "1" : "0");
+        part.setAttribute("Solo", valueAsSet(*tree, &record, soloIndex) >= 0.5f ? "1" : "0");
         part.setAttribute("Children", std::to_string(entry.below));
-        if (record.module) writeParameters(*record.module, part, valueOf(*record.module, &record));
+        if (record.module) writeParameters(*record.module, part, valuesOf(&record));
     }
     for (const auto& assignment : tree->assignments) {
         XmlElement& element = patch.addChild("N4Assign");

@@ -221,6 +221,47 @@ TEST(Patch, ControllersAndLanesDriveParameters) {
     EXPECT_FLOAT_EQ(engine.part(0).getParameter(0), 0.3f);
 }
 
+TEST(Patch, TwoLanesGiveBackWhatWasSetWhateverTheirOrder) {
+    for (const int first : {186, 187})
+        for (const int last : {186, 187}) {
+            TestEngine engine(
+                "<N4Part Type='Double' id='fx' Mute='1'><Gain>0.25</Gain></N4Part>"
+                "<N4Assign Source='186' Dest='fx/Gain'/><N4Assign Source='187' Dest='fx/Gain'/>"
+                "<N4Assign Source='186' Dest='fx/mute'/><N4Assign Source='187' Dest='fx/mute'/>"
+                "<N4Assign Source='7' Dest='fx/Gain'/>");
+            N4Patch& patch = engine.patch();
+            const auto expectKept = [&](const char* gain) {
+                const std::string text = writeXml(patch.write());
+                EXPECT_NE(text.find(std::string("<Gain>") + gain), std::string::npos) << first << last;
+                EXPECT_NE(text.find("Mute=\"1\""), std::string::npos) << first << last;
+            };
+            const auto drive = [&](int lane) {
+                patch.driveAssignments(lane, true);
+                patch.applyAssignments(lane, 0);
+            };
+            drive(first);
+            drive(373 - first);
+            expectKept("0.25");
+            EXPECT_EQ(engine.part(0).getParameter(0), 0);
+            engine.midi(0xB0, 7, 127);
+            patch.applyAssignments(373 - last, 0.5f);
+            patch.driveAssignments(373 - last, false);
+            EXPECT_EQ(engine.part(0).getParameter(0), 0) << "the other lane's";
+            expectKept("1.0");
+            patch.setPartParameter(0, 0, 0.5f);
+            patch.driveAssignments(last, false);
+            EXPECT_EQ(engine.part(0).getParameter(0), 0.5f);
+            expectKept("0.5");
+        }
+}
+
+TEST(Patch, AnAssignmentThatIsOffLeavesItsKnobAlone) {
+    TestEngine engine("<N4Part Type='Double' id='fx'/><N4Assign Source='186' Dest='fx/Gain' Active='0'/>");
+    engine.patch().driveAssignments(186, true);
+    engine.patch().setPartParameter(0, 0, 0.75f);
+    EXPECT_EQ(engine.part(0).getParameter(0), 0.75f);
+}
+
 TEST(Patch, RenderingAllocatesAndLocksNothing) {
     TestEngine engine(
         "<N4Part Type='Thru' Children='1'/><N4Part Type='Tone'/><N4Part Type='Double' id='fx'/>"

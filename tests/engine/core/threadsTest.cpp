@@ -21,7 +21,8 @@ constexpr std::chrono::milliseconds duration{300};
 TEST(PatchThreads, PartsParametersAndObserversChangeWhileItPlays) {
     TestEngine engine(
         "<N4Part Type='Thru' Children='1'/><N4Part Type='Tone' id='a'/><N4Part Type='Group' Children='2'/>"
-        "<N4Part Type='Double' id='b'/><N4Part Type='Tone' id='c'/><N4Assign Source='7' Dest='b/Gain'/>");
+        "<N4Part Type='Double' id='b'/><N4Part Type='Tone' id='c'/><N4Assign Source='7' Dest='b/Gain'/>"
+        "<N4Assign Source='186' Dest='b/Gain'/><N4Assign Source='187' Dest='b/Gain'/>");
     const auto tone = parseXml("<N4Part Type='Tone'/>"), group = parseXml("<N4Part Type='Group'/>");
     std::atomic<bool> running{true};
     std::atomic<int> blocks{0};
@@ -31,6 +32,9 @@ TEST(PatchThreads, PartsParametersAndObserversChangeWhileItPlays) {
             engine.midi(round % 3 ? 0x90 : 0x80, 48 + round % 24, 100);
             engine.midi(0xB0, 7, round % 128);
             engine.midi(0xE0, 0, round % 128);
+            const int lane = 186 + round % 2;
+            engine.patch().driveAssignments(lane, round % 6 < 3);
+            if (round % 6 < 3) engine.patch().applyAssignments(lane, 0.5f);
             if (round % 16 == 0) engine.instance->tempoChanged(0x20, 0);
             engine.render(64 + round % 64);
             ++blocks;
