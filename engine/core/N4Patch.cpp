@@ -344,6 +344,10 @@ bool N4Patch::midiIn(MidiEvent& event) {
     } else if (!(starts && getParameter(PatchParameter::Disabled) >= 0.5f)) {
         sendDown(*tree, routed);
     }
+    if (isController(event, MidiController::ResetControllers)) {
+        bend_ = 0;
+        sendPitchState(*tree, routed.channel);
+    }
     // Also where the message didn't get through, or means nothing to the instrument.
     if (isController(event, MidiController::AllSoundOff))
         for (const PartEntry& entry : tree->entries)

@@ -44,6 +44,12 @@ TEST(Routing, PitchStateGoesDownTheTreeOnceAndToEffectsDirectly) {
     engine.instance->prepare(nullptr);
     engine.render();
     EXPECT_EQ(takeBends(player).back(), 0.5f);
+
+    engine.midi(0xB0, MidiController::ResetControllers, 0);
+    EXPECT_EQ(takeBends(player), std::vector{0.0f});
+    engine.patch().setParameter(PatchParameter::Level, 0.6f);
+    engine.render();
+    EXPECT_EQ(takeBends(player), std::vector{0.0f}) << "the old bend is forgotten";
 }
 
 TEST(Routing, EventsKnowTheirChannel) {
