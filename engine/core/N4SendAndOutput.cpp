@@ -26,15 +26,23 @@ void N4SendAndOutput::setParameter(int index, float value) {
     update();
 }
 
+void N4SendAndOutput::placeInGroup() {
+    if (isInGroup_) return;
+    isInGroup_ = true;
+    prepare(nullptr);
+}
+
 void N4SendAndOutput::update() {
     const float level = values_[Level], pan = values_[Pan];
     const float balance[] = {std::min(1.0f, 2 - 2 * pan), std::min(1.0f, 2 * pan)};
     const PatchState state = patch_ ? patch_->state : PatchState();
+    const bool feedsGroup = isInGroup_ && busType.stepOf(values_[Bus]) == 0;  // whose output applies the patch's level
+    const float mainGain = feedsGroup ? 1 : static_cast<float>(state.mainGain);
     float sends = 0;
     for (int i = FirstSend; i < ParameterCount; i += 3)
         if (values_[i] >= 0.5f) sends += values_[i + 2] * (values_[i + 1] >= 0.5f ? 1.0f : level);
     for (int side = 0; side < 2; ++side) {
-        targets_[OutputLeft + side] = state.outputOn >= 0.5f ? level * balance[side] * state.mainGain : 0.0f;
+        targets_[OutputLeft + side] = state.outputOn >= 0.5f ? level * balance[side] * mainGain : 0.0f;
         targets_[SendLeft + side] = state.sendsOn >= 0.5f ? sends * balance[side] * state.sendGain : 0.0f;
     }
 }

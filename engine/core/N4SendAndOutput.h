@@ -21,6 +21,8 @@ public:
     // taken before the level, and its own level.
     void setParameter(int index, float value);
     void update();  // after a change of the patch's state
+    // Below another part with such an output, for good. The first call comes before the part is heard.
+    void placeInGroup();
     // Adds the channels to the output and the sends; without channels only the ramps go on. "Patch" means `out`, the
     // buffers that the part's process() got. The patch fades those itself when the part is muted; all others get the
     // share `heard` by the end of the block. True when something was added to `out`. Audio thread.
@@ -31,6 +33,7 @@ private:
 
     N4PatchContext* patch_;
     float step_ = 32 / 44100.f;
+    bool isInGroup_ = false;
     std::array<Relaxed<float>, ParameterCount> values_{1.0f, 0.5f};
     std::array<Relaxed<float>, GainCount> targets_;
     std::array<float, GainCount> gains_{};

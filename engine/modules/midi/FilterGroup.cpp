@@ -1,6 +1,7 @@
 // A group with an output of its own. Up to three conditions decide which notes reach its children and how loud; it can
 // also play them when keys go up, or when a condition becomes true.
 #include <algorithm>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -186,6 +187,7 @@ public:
     }
 
     bool setData(int key, const void* bytes, int length) override {
+        if (key == PatchKey::PartEntry && bytes) placeGroupsBelow(*static_cast<const PartEntry*>(bytes));
         if (key != TakeOver && key != TakeOverAgain) return NoteFilter::setData(key, bytes, length);
         kxDSP* const other = patch() ? patch()->part(patch()->partIndex(static_cast<const kxDSP*>(bytes))) : nullptr;
         if (other) takenOver_ = settingsOf(*other);
@@ -204,6 +206,11 @@ public:
     }
 
 private:
+    static void placeGroupsBelow(const PartEntry& own) {
+        for (const PartEntry& part : std::span(&own + 1, own.below))
+            if (auto* const group = dynamic_cast<FilterGroup*>(part.record->module)) group->output_.placeInGroup();
+    }
+
     void takeSettings() override {
         NoteFilter::takeSettings();
         const float level = 2 * getParameter(Level);

@@ -91,6 +91,15 @@ TEST(FilterGroup, EachKeyOfAChordHasItsOwnRelease) {
     }
 }
 
+TEST(FilterGroup, AReleaseMayBringItsOwnVelocity) {
+    Group rig({{"SendNoteOn", "Key Up"}, {"NoteOnVelocity", "Note-off"}});
+    for (const int velocity : {40, 0}) {  // without one the key's counts
+        rig.noteOn(60, 100);
+        rig.midi(MidiEvent::NoteOff, 60, velocity);
+    }
+    EXPECT_EQ(velocities(rig), (Numbers{40, 100}));
+}
+
 TEST(FilterGroup, ThePedalHoldsReleasesBack) {
     Group rig(Settings{{"SendNoteOn", "Note Off"}});
     rig.pedal(true);
@@ -144,6 +153,12 @@ TEST(FilterGroup, InAGroupItFollowsThatOnesLevel) {
         "<N4Part Type='FilterGroup' Children='1'/><N4Part Type='Listener'/>");
     rig.noteOn(60);
     EXPECT_NEAR(peakOf(rig.render(1000)), 0.025, 0.002);
+    rig.patch->setParameter(PatchParameter::Level, 0.5f);  // counts once, wherever the inner group goes
+    for (const auto& [bus, peak] : {std::pair{1 / 32.0f, 0.025}, {0.0f, 0.00625}}) {
+        rig.part(1).setParameter(rig.indexOf("OutputBus"), bus);
+        rig.render(24000);
+        EXPECT_NEAR(peakOf(rig.render(1000)), peak, peak / 10);
+    }
     for (const float bus : {0.0f, 1 / 32.0f}) {
         rig.part(1).setParameter(rig.indexOf("OutputBus"), bus);
         for (const float muted : {0.0f, 1.0f}) {
@@ -151,6 +166,23 @@ TEST(FilterGroup, InAGroupItFollowsThatOnesLevel) {
             rig.render(4000);
             EXPECT_EQ(peakOf(rig.render(1000)) == 0, muted == 1) << bus;
         }
+    }
+}
+
+TEST(FilterGroup, ThePatchsLevelCountsOnceFromTheFirstBlockOn) {
+    for (const std::string above : {"FilterGroup", "VocalSynth"}) {
+        const auto firstPeak = [&](float level) {
+            RunningModule rig("<N4Part Type='" + above +
+                              "' Children='3'/><N4Part Type='TestArp'/>"
+                              "<N4Part Type='FilterGroup' Children='1'/><N4Part Type='Listener'/>");
+            rig.patch->setParameter(PatchParameter::Level, level);
+            rig.render(64);
+            rig.load(rig.save());
+            rig.reset();
+            rig.noteOn(60);
+            return peakOf(rig.render(above == "FilterGroup" ? 240 : 24000));
+        };
+        EXPECT_NEAR(firstPeak(0.5f) / firstPeak(1), 0.25, 0.01) << above;
     }
 }
 
