@@ -110,6 +110,9 @@ bool LanePlayback::midiIn(MidiEvent& event) {
             if (startsNote(event) && !lane.running) runAt(index, timeToJoin(index));
             if (endsNote(event) && lane.mode == Mode::KeyHeld) stop(index);
         }
+    } else if (endsAll(event)) {
+        for (int lane = 0; lane < laneCount; ++lane)
+            if (lanes_[lane].mode == Mode::KeyHeld) stop(lane);
     }
     return N4MidiPart::midiIn(event);
 }

@@ -115,6 +115,32 @@ TEST(LoopAutomator, KeyLanesWaitForTheirKey) {
     }
 }
 
+TEST(LoopAutomator, EachLaneHasItsOwnKey) {
+    Automator rig;
+    for (int lane = 0; lane < laneCount; ++lane) {
+        const std::string number = std::to_string(lane + 1);
+        rig.choose("LaneMode" + number, "Key Held");
+        rig.set("LaneKey" + number, 1 - lane / 11.0f);
+    }
+    for (int lane = 0; lane < laneCount; ++lane) {
+        std::array<std::uint8_t, laneCount> expected{};
+        expected[lane] = 1;
+        rig.noteOn(23 - lane);
+        EXPECT_EQ((ask<std::array<std::uint8_t, laneCount>>(rig.lanes, 65)), expected) << lane;
+        rig.noteOff(23 - lane);
+    }
+}
+
+TEST(LoopAutomator, AllNotesOffReleasesAHeldLane) {
+    Automator rig(laneOf(3, {{0, 50}}));
+    rig.choose("LaneMode1", "Key Held");
+    rig.noteOn(12);
+    rig.render(1000);
+    rig.midi(MidiEvent::Controller, MidiController::AllNotesOff, 0);
+    rig.render(20000);
+    EXPECT_EQ(rig.moves(), (Moves{{0, 0.75f}, {1000, 0.125f}}));
+}
+
 TEST(LoopAutomator, FollowsTheLoopAndGrooveOfASequencer) {
     for (const int block : {64, 1023, 23998}) {
         Automator rig(laneOf(3, {{0, 0}, {1, 100}}, LaneRecord::FollowsHostLoop),
