@@ -3,6 +3,7 @@
 
 #include <array>
 #include <optional>
+#include <utility>
 
 #include "engine/patterns/Image.h"
 #include "engine/patterns/PatternName.h"
@@ -90,6 +91,7 @@ public:
                 send(start);
             });
         } else {
+            if (isController(*event, MidiController::Sustain)) holdsPedal_ = event->data2 > 0;
             send(*event);
         }
     }
@@ -101,6 +103,13 @@ public:
     template <typename Send>
     void endNotesOf(int key, Send send) {
         end([key](const Sounding& note) { return note.key == key; }, 0, send);
+    }
+    // When the phrase has left it down, it would hold all that comes later.
+    template <typename Send>
+    void liftPedal(Send send) {
+        if (!std::exchange(holdsPedal_, false)) return;
+        MidiEvent up = midiMessage(MidiEvent::Controller, MidiController::Sustain, 0);
+        send(up);
     }
     void forgetNotes() { soundingCount_ = 0; }  // when controller 123 has ended them
 
@@ -134,6 +143,7 @@ private:
     double position_ = 0;  // at the block's start; a pass less while the next event lies in the next one
     std::array<Sounding, 256> sounding_;
     int soundingCount_ = 0;
+    bool holdsPedal_ = false;
 };
 
 }  // namespace Zov::N4

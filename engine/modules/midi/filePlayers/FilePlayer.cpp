@@ -68,6 +68,7 @@ void FilePlayer::start(int track, int slot, double position) {
 }
 
 void FilePlayer::end(int track) {
+    tracks_[track].cursor.liftPedal(toChildren());
     tracks_[track].cursor.endNotes(toChildren());
     tracks_[track].playing = false;
     ticksAreStale_ = true;
@@ -79,6 +80,7 @@ void FilePlayer::endNotesOf(int track, int key) {
 
 void FilePlayer::stop() {
     for (Track& track : tracks_) {
+        track.cursor.liftPedal(toChildren());
         track.cursor.forgetNotes();
         track.playing = false;
     }

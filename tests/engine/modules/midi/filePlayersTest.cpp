@@ -182,6 +182,18 @@ TEST_F(PhrasePlayerTest, AddsItsBendsToTheWheelsAndTakesThemBack) {
     EXPECT_EQ(rig.heard[4].event.pitch, wheel.pitch);
 }
 
+TEST_F(PhrasePlayerTest, LiftsThePedalOfAPhraseThatItLeaves) {
+    for (const int slot : {0, 1}) load(rig, fileOf({{0, 0xB0, 64, 127}, {1, 0xB0, 64, 100}, {3, 0xB0, 64, 0}}), slot);
+    rig.noteOn(36);
+    rig.render(quarter / 2);
+    rig.choose("CurPhrase", "1");
+    rig.render(quarter);
+    rig.noteOff(36);
+    EXPECT_EQ(numbersOf(
+                  rig.heard, [](auto& heard) { return heard.event.data2; }, MidiController::Sustain),
+              (Numbers{127, 0, 100, 0}));
+}
+
 TEST_F(DrumPlayerTest, PadsLoopEachFromItsOwnStart) {
     rig.noteOn(47);  // still empty
     rig.noteOff(47);
