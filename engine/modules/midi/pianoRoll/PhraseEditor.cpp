@@ -179,12 +179,14 @@ void PhraseEditor::dragLane(const EditCommand& command, const EditSettings& sett
 
 void PhraseEditor::operate(int operation, const EditSettings& settings, Phrase& phrase) {
     const auto isShown = [&](const Note& note) { return (note.start >= shownUnits) == (settings.firstShown > 0); };
+    // A bass line from a file lies below the pitches that a key can enter, and keeps its intervals there.
+    const int bottom = std::min(phrase.lowest(), phrases.loaded(settings.slot).lowest()) < 0 ? lowestPitch : 0;
     switch (operation) {
         case EditCommand::Revert: phrase = phrases.loaded(settings.slot); break;
-        case EditCommand::OctaveUp: changePitches(phrase, 0, [](int pitch) { return pitch + 12; }); break;
-        case EditCommand::OctaveDown: changePitches(phrase, 0, [](int pitch) { return pitch - 12; }); break;
+        case EditCommand::OctaveUp: changePitches(phrase, bottom, [](int pitch) { return pitch + 12; }); break;
+        case EditCommand::OctaveDown: changePitches(phrase, bottom, [](int pitch) { return pitch - 12; }); break;
         case EditCommand::ApplyTransposition:
-            changePitches(phrase, 0,
+            changePitches(phrase, bottom,
                           [&](int pitch) { return pitchInScale(pitch, settings.transposition, settings.scale); });
             break;
         case EditCommand::SnapToMinor:

@@ -7,6 +7,11 @@ namespace Zov::N4::pianoRoll {
 
 constexpr int untransposedKey = 60;
 
+void PianoRollPlayer::process(float* const* in, float* const* out, int frames, int& flags, int offset) {
+    PhrasePart::process(in, out, frames, flags, offset);
+    recordedUntil_ = recordedUntil_ + frames * clock().unitsPerSample();
+}
+
 std::optional<Loop> PianoRollPlayer::followPattern(int slot) {
     return played_.follow(slot) ? std::optional(played_.playing().loop) : std::nullopt;
 }
@@ -145,6 +150,7 @@ void PianoRollPlayer::beginRecordedNote(MidiEvent& key) {
         startAt(start);
         setEditorHold(true);
     }
+    recordedUntil_ = loop().fold(position());
     markStruck(position());  // the key plays it in this pass
     relocate(Relocation::AfterEdit);
     passOn(key);
@@ -160,7 +166,7 @@ void PianoRollPlayer::endRecordedNote() {
 }
 
 float PianoRollPlayer::recordedLength(float start) const {
-    const double at = loopPosition(), end = at < start - slack ? loop().end : std::floor(at / grid() + 0.5) * grid();
+    const double end = std::min<double>(std::floor(recordedUntil_ / grid() + 0.5) * grid(), loop().end);
     return static_cast<float>(std::max(end - start, grid()));
 }
 

@@ -24,6 +24,8 @@ public:
 
     PianoRollPlayer(kxDSP* owner, kxStreamInfo* stream) : PhrasePart(owner, stream, {GrooveDepth, Groove, Range}) {}
 
+    void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
+
 protected:
     static constexpr unsigned ViewStale = FirstOwnNotice;
 
@@ -59,6 +61,7 @@ private:
     Relaxed<int> recordedKey_ = -1;
     Relaxed<bool> erasing_ = false;  // a trigger key is down while it records
     Recorded recordedNote_;
+    Relaxed<double> recordedUntil_ = 0.0;  // beyond the loop's end when the key is held so long
 };
 
 }  // namespace Zov::N4::pianoRoll

@@ -40,6 +40,21 @@ void restoreLanes(Note& note, const NoteExtras& lanes) {
     note.set(Note::Glide, lanes.glide > 0);
 }
 
+// The overlap rule for all of them, which come in order of time: the later note counts.
+std::vector<Note> oneVoiceOf(const std::vector<Note>& notes, double editGrid) {
+    std::vector<Note> voice;  // from the last to the first
+    for (auto note = notes.rbegin(); note != notes.rend(); ++note) {
+        Note cut = *note;
+        if (!voice.empty() && cut.end() > voice.back().start + slack) {
+            cut.length = voice.back().start - cut.start;
+            if (cut.length < editGrid - slack) continue;
+        }
+        voice.push_back(cut);
+    }
+    std::ranges::reverse(voice);
+    return voice;
+}
+
 std::vector<Note> exportedNotes(const Phrase& phrase) {
     std::vector<Note> notes;
     for (const Note& note : phrase.notes)
@@ -80,9 +95,9 @@ Phrase importPhrase(const MidiFileReader& file, const std::vector<NoteExtras>& l
         }
     }
 
-    for (const Note& note : notes)
-        if (note.length >= grid / 2 && phrase.count() < Phrase::capacity) phrase.notes.push_back(note);
-    for (int i = phrase.count() - 1; i >= 0; --i) i = phrase.resolveOverlaps(i, editGrid);
+    std::erase_if(notes, [grid](const Note& note) { return note.length < grid / 2; });
+    notes = oneVoiceOf(notes, editGrid);
+    phrase.notes.assign(notes.begin(), notes.begin() + std::min<std::ptrdiff_t>(std::ssize(notes), Phrase::capacity));
     return phrase;
 }
 

@@ -218,6 +218,11 @@ TEST_F(PianoRoll, RecordingStartsAnEmptyPhrase) {
     EXPECT_EQ(notes(), "7/1:2 ") << "held over the loop's end";
     rig.render(7 * quarter);
     EXPECT_EQ(startFrames(rig), (Numbers{0, 8 * quarter}));
+
+    rig.noteOn(52);
+    rig.render(9 * quarter);
+    rig.noteOff(52);
+    EXPECT_EQ(notes(), "0/8:4 ") << "held through the whole loop and beyond";
 }
 
 TEST_F(PianoRoll, CommandsKeepOneVoice) {
@@ -238,6 +243,7 @@ TEST_F(PianoRoll, CommandsKeepOneVoice) {
         {{{Command::Delete, 3, 0, 0}, {Command::Move, -1, 0, 0}, {Command::Insert, -1, 0, 0}}, "0.5/1:0 2/1:1 3/1:6 "},
         {{{Command::Operate, Command::SnapToMajor, 0, 0}}, "0.5/1:0 2/1:0 3/1:7 "},
         {{{Command::Operate, Command::OctaveDown, 0, 0}}, "0.5/1:0 2/1:0 3/1:0 "},
+        {{{Command::Copy, 0, 0, 0}, {Command::Clear, 0, 0, 0}, {Command::Paste, 0, 0, 0}}, "0.5/1:0 2/1:1 3/1:6 "},
         {{{Command::Operate, Command::SetAllLengths, 0, 0}}, "0.5/0.25:0 2/0.25:1 3/0.25:6 "},
         {{{Command::Clear, 0, 0, 0}, {Command::Operate, Command::Revert, 0, 0}}, "0.5/1:0 2/1:1 3/1:6 "},
     };
@@ -253,6 +259,30 @@ TEST_F(PianoRoll, CommandsKeepOneVoice) {
     edit(Command::Insert, 36, 7);
     edit(Command::Operate, Command::PasteBars);
     EXPECT_EQ(notes(), "7/3:5 10/1:6 ");
+}
+
+TEST_F(PianoRoll, AnImportedBassLineKeepsItsIntervals) {
+    setImage(*rig, 65, fileOf({{0, 0x90, 40, 100}, {1, 0x80, 40, 0}, {1, 0x90, 47, 100}, {2, 0x80, 47, 0}}));
+    for (const auto& [operation, expected] : {std::pair{Command::OctaveDown, "0/1:-20 1/1:-13 "},
+                                              {Command::OctaveUp, "0/1:-8 1/1:-1 "},
+                                              {Command::OctaveUp, "0/1:4 1/1:11 "},
+                                              {Command::OctaveDown, "0/1:-8 1/1:-1 "},
+                                              {Command::ApplyTransposition, "0/1:-8 1/1:-1 "}}) {
+        edit(Command::Operate, operation);
+        EXPECT_EQ(notes(), expected);
+    }
+}
+
+TEST_F(PianoRoll, AuditionsOneNoteAtATime) {
+    for (const int pitch : {5, -3}) {
+        edit(Command::Audition, pitch);
+        rig.render(100);
+        EXPECT_EQ(rig.heldNotes(), 1);
+    }
+    EXPECT_EQ(startedNotes(rig), (Numbers{53, 45}));
+    edit(Command::EndAudition);
+    rig.render(100);
+    EXPECT_EQ(rig.heldNotes(), 0);
 }
 
 TEST_F(PianoRoll, TripletsFitSideBySide) {
@@ -378,6 +408,11 @@ TEST_F(PianoRoll, ComesBackFromItsOwnFile) {
     }
     setImage(*rig, 65, finishSequenceFile(writer));
     EXPECT_EQ(notes(), "0.333/0.333:-8 1/0.333:-8 ");
+
+    std::vector<TimedMessage> triads;
+    for (int i = 0; i < 96; ++i) triads.push_back({i / 3 * 0.5, 0x90, 60 + i % 3 * 4, 100});
+    setImage(*rig, 65, fileOf(triads));
+    EXPECT_EQ(phrase().count(), 32) << "one note of each chord, to the end";
 }
 
 TEST_F(PianoRoll, TakesOnlySoundData) {
