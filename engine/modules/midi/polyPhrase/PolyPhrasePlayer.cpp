@@ -192,6 +192,9 @@ void PolyPhrasePlayer::reachMark(int mark) {
         jumpTo(fillBegin_ + sinceDue);
     } else {
         select(returnSlot_);
+        // A fill that isn't of whole bars ends beside the song's.
+        const double synced = stream_->playing() ? syncedPosition(false) : position();
+        if (std::abs(std::remainder(synced - position(), clock().barLength())) > PhraseClock::catchUp) jumpTo(synced);
     }
     notices_.raise(PhraseTriggered);
     relocate(Relocation::AfterKey);

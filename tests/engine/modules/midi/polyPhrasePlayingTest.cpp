@@ -296,6 +296,13 @@ TEST_F(PolyPhrasePlaying, AFillOfAnotherLengthBeginsWithItsFirstNote) {
     rig.render(8 * quarter);
     EXPECT_EQ(startFrames(rig, 58), Numbers{6 * quarter});
     EXPECT_EQ(startFrames(rig, 48), (Numbers{0, 2 * quarter, 4 * quarter, 8 * quarter}));
+
+    load({{0, 1, 10}}, {0, 1}, 1);  // a single beat: the phrase goes on with the song's bar
+    rig.render(quarter / 2);
+    rig.heard.clear();
+    rig.noteOn(37);
+    rig.render(5 * quarter);
+    EXPECT_EQ(startFrames(rig), (Numbers{10 * quarter, 12 * quarter, 14 * quarter}));
 }
 
 TEST_F(PolyPhrasePlaying, RecordsChordsAndErases) {
