@@ -115,7 +115,8 @@ public:
 
     bool prepare(kxStreamInfo* stream) override {
         applyParameters();
-        reached_ = target_ = 0;
+        const bool isBend = stepOf(Input) == Bend || (stepOf(Convert) == On && stepOf(Output) == Bend);
+        reached_ = target_ = isBend ? 0.5f : 0;  // where the wheel rests
         noise_.restart();
         return N4MidiPart::prepare(stream);
     }

@@ -208,6 +208,21 @@ TEST(MidiTransformer, ChildrenHearOnlyTheChangedBend) {
     EXPECT_EQ(lastOf(rig).data1 + 128 * lastOf(rig).data2, 8192 + 4032);
 }
 
+TEST(MidiTransformer, ASmoothedBendBeginsInTheMiddle) {
+    RunningModule rig("MidiTransformer");
+    rig.choose("Output", "Pitch Bend");
+    rig.set("Smooth", 0.1f);
+    for (const auto& [input, conversion] : {std::pair{"Pitch Bend", "Off"}, {"Mod Wheel", "On"}}) {
+        rig.choose("Input", input);
+        rig.choose("Convert", conversion);
+        rig.reset();
+        rig.heard.clear();
+        rig.midi(0xB0, 1, 127);
+        rig.render(64);
+        EXPECT_NEAR(lastOf(rig).pitch, 0, 0.01) << input;
+    }
+}
+
 TEST(MidiTransformer, GlidesOverTheWholeRangeInItsTime) {
     const struct {
         float smooth;
