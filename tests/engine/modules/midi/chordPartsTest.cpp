@@ -252,6 +252,11 @@ TEST_F(ChordProcessor, IsEditedWithUndoAndExported) {
     macros.executeMacroAction(1, 0);
     macros.executeMacroAction(2, 1.95f);
     EXPECT_EQ(model().cell(0, 3).start, 9);
+    model().addCell(0, 14, 0);
+    model().setCellFlag(0, 4, 2, true);
+    EXPECT_EQ(model().cell(0, 4).flags, 2) << "muted";
+    model().deleteCell(0, 4);
+    EXPECT_EQ(model().cellCount(0), 4);
 
     const Image drawn = imageAt(*rig, 22);
     EXPECT_FALSE(tell(*rig, 43, std::string("no MIDI file")));

@@ -26,7 +26,7 @@ struct PolyPhraseEditing : PolyPhraseRig {
     }
 };
 
-Image rawImage(int count, float loopEnd, float loopStart, std::initializer_list<Note> notes) {
+Image rawImage(int count, float loopEnd, float loopStart, const std::vector<Note>& notes) {
     Image image;
     appendTo(image, count);
     appendTo(image, std::array{loopEnd, loopStart});
@@ -53,7 +53,7 @@ TEST_F(PolyPhraseEditing, ChecksImagesAndIsSavedAsItIsRead) {
         {rawImage(0, 8, 0, {}), "", 8},
         {rawImage(-1, 8, 0, {{}}), "", 4},
         {rawImage(2, 8, 0, {{}}), "", 4},
-        {rawImage(1025, 8, 0, {{}}), "", 4},
+        {rawImage(1025, 8, 0, std::vector<Note>(1025)), "", 4},
         {rawImage(1, 2, 2, {{}}), "0/0.25:0 ", 4},
         {rawImage(1, NAN, 0, {{NAN, 99, -1}}), "0/16:11 ", 4},
         {rawImage(3, 8, 0, {{2, 1, 1}, {1, 1, 129}, {.start = -1, .flags = 0x84}}), "0/0.25:0 2/1:1 ", 8},
