@@ -58,17 +58,22 @@ void Engine::applyBlended(int parameter, bool atOnce) {
 }
 
 void Engine::absorbChanges() {
+    const unsigned loadingSteps = loadingSteps_;
+    if (loadingSteps % 2 != 0) return;
+    const bool loaded = std::exchange(seenLoadingSteps_, loadingSteps) != loadingSteps;
     const MacroState before = macros_;
     macros_ = macros();
     performance_.kinds = macros_.kinds;
     bool blendAll = macros_ != before;
-    const bool silent = !anyVoice();
+    // Of a sound with other shapers no value may lag behind: it may be what tames one of them.
+    const bool atOnce = !anyVoice() || (loaded && macros_.kinds != before.kinds);
+    if (atOnce) performance_.gain = macroGain(values_) * preGain_;
     changes_.collect([&](int parameter, float) {
         blendAll |= parameter >= MorphSpectralStyle || isMacroOffset(parameter);
-        applyBlended(parameter, silent);
+        applyBlended(parameter, atOnce);
     });
     if (!blendAll) return;
-    for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i, silent);
+    for (int i = firstSynthParameter; i < presetParameterCount; ++i) applyBlended(i, atOnce);
     // A new shaper starts with its own values, not on the way from the old one's.
     for (int slot = 0; slot < slotCount; ++slot)
         for (int i = 0; i < ModSrc1 && macros_.kinds[slot] != before.kinds[slot]; ++i)

@@ -32,6 +32,9 @@ public:
     // A factor that the gain macro left behind when it was applied for good.
     void setPreGain(float gain) { preGain_ = gain; }
     float preGain() const { return preGain_; }
+    // Around all changes that make up another sound: held notes keep the old one until it is complete.
+    void startLoading() { ++loadingSteps_; }
+    void endLoading() { ++loadingSteps_; }
 
     void noteOn(const NoteStart& note);
     void noteOff(int note);
@@ -63,6 +66,8 @@ private:
     std::array<std::atomic<const Shaper*>, slotCount> kinds_{};
     std::atomic<int> userTarget_{-1};
     Relaxed<float> preGain_ = 1.0f;
+    std::atomic<unsigned> loadingSteps_{0};  // odd while a sound is loaded
+    unsigned seenLoadingSteps_ = 0;          // when changes were last absorbed
     RtPublished<const WaveFiles> waves_{std::make_unique<const WaveFiles>()};
 
     Performance performance_;

@@ -271,6 +271,7 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     if (!block) return false;
 
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
+    synth_->engine().startLoading();
     // A shaper that may stand only once has to leave its old slot first. The others go straight over to the new ones.
     for (const char* name : {"Wave", "Double Wave"}) synth_->setShaper(synth_->slotOf(name), "None");
     for (int slot = 0; slot < slotCount; ++slot) synth_->setShaper(slot, block->shapers[slot]);
@@ -279,6 +280,7 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     for (int i = 0; i < ParameterCount; ++i) setParameter(i, block->values[i]);
     synth_->engine().setPreGain(block->preGain);
     synth_->setUserTarget(block->userTarget);
+    synth_->engine().endLoading();
     synth_->setPresetPath(block->presetPath);
     morph_ = block->morph;
     editMorph(true);

@@ -41,6 +41,10 @@ public:
         stream_->setMaxBlockSize(block);
         stream_->setPlaying(true);
         plugin_.router()->setStreamInfo(stream_);
+        load(name);
+    }
+
+    void load(const std::string& name) {
         const auto file = zovTfxReader(fourCharCode("Zelk")).read(QString::fromStdString(folder / (name + ".tfx")));
         const std::vector<char>& state = file.value().chunks.at(fourCharCode("Kxlm"));
         EXPECT_TRUE(plugin_.setChunk(DataKey::State, state.data(), static_cast<int>(state.size())));
@@ -200,6 +204,24 @@ INSTANTIATE_TEST_SUITE_P(Factory, Sound, testing::ValuesIn(soundNames()), [](con
     std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
     return name;
 });
+
+TEST(Sounds, FollowEachOtherUnderHeldNotesWithoutABang) {
+    const ZelkInitObject init;
+    for (const auto& [first, second] : {std::pair("Lead/Hollow Lead", "Lead/Talking Lead"),
+                                        {"Pads/Ember Glow", "Pads/Slow Choir"},
+                                        {"Rhythm/Clockwork", "Bass/Growl Bass"}}) {
+        Take take(first);
+        const auto loudest = [&take](int from, int to) {
+            const auto moment = std::span(take.sides[0]).subspan(from * quarter, (to - from) * quarter);
+            return std::max(std::ranges::max(moment), -std::ranges::min(moment));
+        };
+        for (const int note : {48, 55, 64}) take.midi(0x90, note, 100);
+        take.play({}, 0, 3, 0);
+        take.load(second);
+        take.play({}, 0, 3, 0);
+        EXPECT_LT(loudest(3, 4), 1.25f * std::max(loudest(1, 3), loudest(4, 6))) << first << " to " << second;
+    }
+}
 
 TEST(Sounds, FillFiveToEightSlotsAndShowEveryShaperThatNeedsNoFile) {
     const ZelkInitObject init;

@@ -98,6 +98,42 @@ TEST(Engine, ChordMakesWayWhenOneVoiceRemains) {
     EXPECT_FALSE(engine->sounding());
 }
 
+// From one sound to the next a gain goes down by what a new band adds.
+TEST(Engine, HeldNoteTakesOverAnotherSoundWithoutABang) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(Env1Sustain, 1);
+    engine->setShaper(0, findShaper("Gain"));
+    engine->setParameter(slotParameter(0, Main), 0.5f);
+    engine->setParameter(slotParameter(0, Adjust1), 0.5f);
+    engine->noteOn({69, 0.5f});
+    const float before = peak(render(*engine, 4410, 441).left);
+
+    engine->startLoading();
+    engine->setShaper(1, findShaper("Band EQ"));
+    for (const auto& [control, value] : {std::pair(0, 0.35f), {1, 1}, {2, 1}, {3, 0}})
+        engine->setParameter(slotParameter(1, control), value);
+    EXPECT_LT(peak(render(*engine, 882, 441).left), 1.01f * before);  // the half of it isn't heard
+    engine->setParameter(slotParameter(0, Main), 0.12f);
+    engine->endLoading();
+    const Sound after = render(*engine, 8820, 441);
+    EXPECT_LT(peak(after.left), 1.5f * std::max(before, peak(after.left, 4410)));
+}
+
+TEST(Engine, KnobsGlideOnWhileAShaperIsExchanged) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(Env1Sustain, 1);
+    engine->setShaper(0, findShaper("Gain"));
+    engine->setParameter(slotParameter(0, Main), 0.1f);
+    engine->noteOn({69, 1});
+    render(*engine, 4410, 441);
+    engine->setParameter(slotParameter(0, Main), 0.5f);
+    engine->setShaper(1, findShaper("Pan"));
+    const float soon = peak(render(*engine, 128, 64).left);
+    EXPECT_LT(soon, 0.5f * peak(render(*engine, 4410, 441).left, 2205));
+}
+
 TEST(Engine, SourcesOfAFrequencyControlAddUpBeforeItsLimit) {
     const auto engine = std::make_unique<Engine>();
     engine->prepare(44100);
