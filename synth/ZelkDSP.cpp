@@ -254,6 +254,7 @@ bool ZelkDSP::midiIn(MidiEvent& event) {
     if (type == MidiEvent::Controller && event.data1 == 1 && isOn(getParameter(ModWheelToMorph)))
         setParameter(MorphStatePath, static_cast<float>(event.data2) / 127);
     if (type == MidiEvent::PitchBend) wheel_ = static_cast<float>(event.data2 << 7 | event.data1) / 16383;
+    if (isController(event, MidiController::ResetControllers)) wheel_ = 0.5f;
     return CFenwrightDSP::midiIn(event);
 }
 

@@ -153,6 +153,13 @@ TEST_F(Root, KeyboardInTheEditorPlaysAndLosesNoNoteOff) {
     EXPECT_EQ(render(200), 0);
 }
 
+TEST_F(Root, ResetOfTheControllersCentresTheShownWheel) {
+    midi(MidiEvent::PitchBend, 127, 127);
+    EXPECT_EQ(get<float>(fourCharCode("ptwl")), 1);
+    midi(MidiEvent::Controller, MidiController::ResetControllers, 0);
+    EXPECT_EQ(get<float>(fourCharCode("ptwl")), 0.5f);
+}
+
 TEST_F(Root, OutputNeverPassesTheCeiling) {
     root->setParameter(MasterVolume, 1);
     for (int note = 30; note < 38; ++note) midi(0x90, note, 127);
