@@ -54,6 +54,7 @@ bool Zelk::setShaper(int slot, std::string_view name) {
     for (int i = 0; i < 5; ++i) setParameter(first + i - firstSynthParameter, recordOf(first + i).defaultValue);
     shapers_[slot] = kind;
     engine_.setShaper(slot, kind);
+    if (within(engine_.userTarget(), first, 5)) setUserTarget(engine_.userTarget());  // its name has changed
     displays_.drawSlotWave(slot, kind && kind->name == std::string_view("Wave") ? wave(0) : nullptr);
     reportData(ShaperChanged + slot);
     reportData(SlotSpectrum + slot);
@@ -112,8 +113,11 @@ void Zelk::setAssigning(bool on) {
 }
 
 void Zelk::setUserTarget(int parameter) {
-    engine_.setUserTarget(isBlended(parameter) ? parameter : -1);
-    userTargetName_ = isBlended(parameter) ? recordOf(parameter).label : "Click To Assign...";
+    const bool isTarget = isBlended(parameter);
+    engine_.setUserTarget(isTarget ? parameter : -1);
+    userTargetName_ = isTarget ? recordOf(parameter).label : "Click To Assign...";
+    if (userTargetName_.empty())
+        userTargetName_ = parameterRecords()[parameter].label;  // the module has no such control
     assigning_ = false;
     reportData(UserAssignName);
 }

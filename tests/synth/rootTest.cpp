@@ -440,6 +440,14 @@ TEST_F(Root, UserMacroTakesOnlyWhatItCanMove) {
         root->setParameter(parameter, 0.3f);
     EXPECT_EQ(root->synth().engine().userTarget(), FreqDistDepth);
     EXPECT_EQ(text(1057, &root->synth()), "Spectral Dist Depth");
+
+    text(323, "Octaver");
+    root->synth().setUserTarget(slotParameter(0, Main));
+    text(323, "Detuned");
+    EXPECT_EQ(text(1057, &root->synth()), "Detune");
+    root->synth().setUserTarget(slotParameter(0, Adjust1 + 3));
+    text(323, "Gain");
+    EXPECT_EQ(text(1057, &root->synth()), "Slot 1 Control 4");
 }
 
 TEST_F(Root, MacrosAppliedForGoodLeaveTheSound) {
