@@ -51,6 +51,12 @@ void SpectrumDisplay::renderLayers(QPainter& painter) {
     paintFrame(painter, layer(2), 0);
 }
 
+// The panels of the slots outlive their page, and nothing fades while it is away.
+void SpectrumDisplay::hideEvent(QHideEvent* event) {
+    image_ = {};
+    kxLowLevelDraw::hideEvent(event);
+}
+
 void SpectrumDisplay::fade() {
     constexpr QRgb everySecond = 0x00ff00ff;  // two of a pixel's four parts at a time
     const auto faded = [](QRgb parts) { return (parts & everySecond) * 7 / 8 & everySecond; };

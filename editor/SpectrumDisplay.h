@@ -30,6 +30,7 @@ public:
 
 protected:
     void renderLayers(QPainter& painter) override;
+    void hideEvent(QHideEvent* event) override;
 
 private:
     void fade();

@@ -231,4 +231,11 @@ TEST_F(LiveDataTest, SpectraMoveWithAChord) {
     play(50);
     EXPECT_NE(spectrum(2), silence);
     save("LiveMainPage");
+
+    press("EasyPageButton");
+    MidiEvent allSoundOff = midiMessage(MidiEvent::Controller, 120, 0);
+    dynamic_cast<zovPlugin::IMIDIInterface*>(root)->midiIn(allSoundOff);
+    play(10);
+    press("MainPageButton");
+    EXPECT_EQ(spectrum(2), silence) << "the chord ended while another page was shown";
 }
