@@ -39,9 +39,10 @@ void kxLineEdit::setDoubleClickToEdit(bool on) {
     setCursor(on ? Qt::ArrowCursor : Qt::IBeamCursor);
 }
 
-void kxLineEdit::refreshText() {
-    QString shown = formatValueText(format_, value_, this);
+void kxLineEdit::refreshText(bool silently) {
+    QString shown = formatValueText(format_, value_, this);  // may ask by a signal
     if (upperCase_) shown = shown.toUpper();
+    const QSignalBlocker blocker(silently ? this : nullptr);
     if (shown != text()) setText(shown);
 }
 
@@ -54,8 +55,7 @@ QString kxLineEdit::requestValueString(const QString& format, double value) {
 
 void kxLineEdit::setValue(double val) {
     value_ = std::clamp(val, 0.0, 1.0);
-    const QSignalBlocker silent(this);
-    refreshText();
+    refreshText(true);
 }
 
 void kxLineEdit::connectNotify(const QMetaMethod& signal) {

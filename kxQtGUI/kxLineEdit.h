@@ -27,7 +27,7 @@ public:
     bool doubleClickToEdit() const { return doubleClickToEdit_; }
     void setDoubleClickToEdit(bool on);
 
-    void refreshText();
+    void refreshText(bool silently = false);
     QString requestValueString(const QString& format, double value) override;
     QSize minimumSizeHint() const override { return {1, 1}; }
 

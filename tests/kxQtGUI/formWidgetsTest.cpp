@@ -50,6 +50,14 @@ TEST(kxLineEdit, TurnsTextIntoValues) {
     }
 }
 
+TEST(kxLineEdit, AsksForTheTextOfANewValueAndTellsOfNoChange) {
+    kxLineEdit edit;
+    QObject::connect(&edit, &kxLineEdit::getValueText, [](QString& text, double x) { text = QString::number(x); });
+    QObject::connect(&edit, &kxLineEdit::textChanged, [] { ADD_FAILURE(); });
+    edit.setValue(0.25);
+    EXPECT_EQ(edit.text(), "0.25");
+}
+
 TEST(kxLineEdit, StepsAndCancels) {
     kxLineEdit edit;
     edit.setFormat("%l");
