@@ -180,6 +180,19 @@ TEST(Engine, PedalHoldsAndNotesMakeRoom) {
     EXPECT_FALSE(engine->sounding());
 }
 
+TEST(Engine, AllNotesOffWaitsForThePedalWhichAResetLifts) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->noteOn({57, 1});
+    engine->controller(64, 127);
+    engine->controller(123, 0);
+    render(*engine, 44100, 441);
+    EXPECT_TRUE(engine->sounding());
+    engine->controller(121, 0);
+    render(*engine, 44100, 441);
+    EXPECT_FALSE(engine->sounding());
+}
+
 TEST(Engine, RunWithThePedalKeepsItsBassAndSixteenNotes) {
     const auto engine = std::make_unique<Engine>();
     engine->prepare(44100);

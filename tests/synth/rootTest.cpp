@@ -417,6 +417,17 @@ TEST_F(Root, MorphBlockFromOutsideIsMadeSafe) {
     EXPECT_FALSE(send(349, point));  // it is full
 }
 
+TEST_F(Root, MorphPathIsEditedPointByPoint) {
+    for (const float x : {0.0f, 0.5f, 1.0f}) send(348, std::array{x, 0.0f});
+    EXPECT_TRUE(send(351, std::array{2.1f, 0.75f, 1.0f}));
+    EXPECT_TRUE(send(355, std::array{1.1f, -0.5f}));
+    EXPECT_TRUE(send(350, std::int32_t{0}));
+    EXPECT_FALSE(send(350, std::int32_t{2}));
+    const auto path = get<MorphBlock>(376);
+    EXPECT_EQ(path.pointCount, 2);
+    EXPECT_EQ((std::array{path.x[0], path.x[1], path.y[1], path.speeds[0]}), (std::array{0.5f, 0.75f, 1.0f, 0.25f}));
+}
+
 TEST_F(Root, TravelThatWentOnceStartsAgainWithItsSwitch) {
     const float from[] = {0, 0}, to[] = {1, 1};
     send(348, from);
