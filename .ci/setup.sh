@@ -32,16 +32,25 @@ installMissing() {
     apt-get install" $missing
         apt=(sudo "${apt[@]}")
     fi
-    "${apt[@]}" update && "${apt[@]}" install --no-install-recommends $missing ||
+    "${apt[@]}" update && "${apt[@]}" install --no-install-recommends --no-remove $missing ||
         fail "The packages could not be installed. As root, try:
     apt-get install" $missing
+}
+
+# The sound libraries go with either JACK. Left to itself, apt takes JACK 1 in place of a musician's JACK 2.
+jackHeaders() {
+    if dpkg-query -W -f '${db:Status-Status}\n' libjack0 2>/dev/null | grep -qx installed; then
+        echo libjack-dev
+    else
+        echo libjack-jackd2-dev
+    fi
 }
 
 # build FOLDER TARGET [CMAKE-OPTION...]: configures build/FOLDER the first time, then builds the target.
 build() {
     local folder=build/$1 target=$2
     shift 2
-    installMissing $(sed 's/#.*//' .ci/packages)
+    installMissing $(sed 's/#.*//' .ci/packages) "$(jackHeaders)"
     if [ ! -f "$folder/build.ninja" ]; then
         say "Configuring $folder"
         cmake --log-level=NOTICE -G Ninja -B "$folder" "$@"

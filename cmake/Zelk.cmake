@@ -13,8 +13,10 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while develo
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
-# Clang, which only builds fuzz targets, may warn of more.
-add_compile_options(-Wall -Wextra $<$<CXX_COMPILER_ID:GNU>:-Werror> -ffp-contract=off -fvisibility=hidden)
+# Warnings are errors, but not in ./play's build: a newer compiler's warning must keep nobody from the first sound.
+# Nor with clang, which only builds fuzz targets and may warn of more.
+add_compile_options(-Wall -Wextra $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CONFIG:Release>>>:-Werror>
+    -ffp-contract=off -fvisibility=hidden)
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)
