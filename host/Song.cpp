@@ -46,6 +46,16 @@ void readTrack(Reader track, std::vector<Event>& events) {
     }
 }
 
+// Some files end with the pedal down, which would hold their last notes for ever.
+void liftPedals(Song& song) {
+    constexpr std::uint8_t controller = 0xB0, pedal = 64;
+    std::array<bool, 16> isDown{};
+    for (const auto& [sample, bytes] : song.events)
+        if ((bytes[0] & 0xF0) == controller && bytes[1] == pedal) isDown[bytes[0] & 0x0F] = bytes[2] > 0;
+    for (std::uint8_t channel = 0; channel < 16; ++channel)
+        if (isDown[channel]) song.events.push_back({song.length, {std::uint8_t(controller | channel), pedal, 0}});
+}
+
 }  // namespace
 
 Song parseMidiFile(Bytes bytes, double sampleRate) {
@@ -93,5 +103,6 @@ Song parseMidiFile(Bytes bytes, double sampleRate) {
         song.tempos.push_back(now);
     }
     song.length = song.events.empty() ? 0 : song.events.back().sample;
+    liftPedals(song);
     return song;
 }

@@ -5,6 +5,8 @@
 #include <png.h>
 
 #include <stdexcept>
+
+#include "host/NewFile.h"
 #undef Success  // X11's; ours is the same number
 
 namespace {
@@ -118,6 +120,11 @@ void View::writePicture(const std::filesystem::path& path) {
     image.width = content.width;
     image.height = content.height;
     image.format = PNG_FORMAT_RGB;
-    if (!png_image_write_to_file(&image, path.c_str(), 0, content.rgb.data(), 0, nullptr))
-        throw std::runtime_error(path.string() + " can't be written.");
+    std::vector<char> png(PNG_IMAGE_PNG_SIZE_MAX(image));
+    std::size_t length = png.size();
+    if (!png_image_write_to_memory(&image, png.data(), &length, 0, content.rgb.data(), 0, nullptr))
+        throw std::runtime_error("The editor's picture can't be made.");
+    NewFile file(path, pictureBeginning);
+    file.write(png.data(), length);
+    file.keep();
 }

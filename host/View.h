@@ -29,6 +29,7 @@ public:
         std::vector<std::uint8_t> rgb;
     };
     Picture picture();
+    static constexpr std::string_view pictureBeginning = "\x89PNG";
     void writePicture(const std::filesystem::path& png);  // throws a std::runtime_error
 
     // The parameter for which the editor last asked for the host's automation menu. This host has none to show.

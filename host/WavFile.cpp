@@ -15,7 +15,7 @@ void append(std::vector<char>& bytes, std::uint32_t value, int length) {
 }  // namespace
 
 WavFile::WavFile(const std::filesystem::path& path, int channels, int sampleRate)
-    : path_(path), file_(path, std::ios::binary), channels_(channels), sampleRate_(sampleRate) {
+    : path_(path), file_(path, "RIFF"), channels_(channels), sampleRate_(sampleRate) {
     writeHeader();
 }
 
@@ -33,8 +33,7 @@ void WavFile::writeHeader() {
     append(buffer_, 8 * bytesPerSample, 2);
     for (const char c : {'d', 'a', 't', 'a'}) buffer_.push_back(c);
     append(buffer_, dataBytes_, 4);
-    file_.write(buffer_.data(), static_cast<std::streamsize>(buffer_.size()));
-    check();
+    file_.write(buffer_.data(), buffer_.size());
 }
 
 void WavFile::write(const float* const* channels, int frames) {
@@ -44,19 +43,17 @@ void WavFile::write(const float* const* channels, int frames) {
             const float sample = std::clamp(channels[c][i], -1.0f, 1.0f);
             append(buffer_, static_cast<std::uint32_t>(std::lrint(sample * 8388607.0f)), bytesPerSample);
         }
-    file_.write(buffer_.data(), static_cast<std::streamsize>(buffer_.size()));
+    if (buffer_.size() > mostBytes - dataBytes_) {
+        close();
+        throw std::runtime_error(path_.string() + " ends early: a WAV file holds no more than 4 GB.");
+    }
+    file_.write(buffer_.data(), buffer_.size());
     dataBytes_ += static_cast<std::uint32_t>(buffer_.size());
-    check();
 }
 
 void WavFile::close() {
-    if (dataBytes_ % 2) file_.put(0);
-    file_.seekp(0);
+    if (dataBytes_ % 2) file_.write("", 1);
+    file_.rewind();
     writeHeader();
-    file_.close();
-    check();
-}
-
-void WavFile::check() {
-    if (!file_) throw std::runtime_error(path_.string() + " can't be written.");
+    file_.keep();
 }

@@ -1,19 +1,18 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <iostream>
-#include <map>
 #include <optional>
 #include <stdexcept>
 
 #include "host/ComputerKeys.h"
+#include "host/Options.h"
 #include "host/Player.h"
 #include "host/Session.h"
 #include "host/View.h"
 #include "host/WavFile.h"
+#include "host/endSignals.h"
 #include "host/presets.h"
 #include "host/render.h"
 
@@ -37,83 +36,52 @@ instead, faster than real time.
 
 using Clock = std::chrono::steady_clock;
 
-struct Options {
-    std::map<std::string, std::string> values;  // by name, without the dashes; the two files as "mid" and "wav"
-
-    bool has(const char* name) const { return values.count(name) > 0; }
-    std::string text(const char* name) const { return has(name) ? values.at(name) : ""; }
-    double number(const char* name, double usual, double least, double most) const {
-        if (!has(name)) return usual;
-        char* end = nullptr;
-        const double value = std::strtod(values.at(name).c_str(), &end);
-        if (*end || !(value >= least && value <= most))
-            throw std::runtime_error("--" + std::string(name) + " can't be \"" + values.at(name) + "\".");
-        return value;
-    }
+struct Files {
+    std::string song, wav;
 };
 
-Options readOptions(int count, char** arguments) {
-    Options options;
-    for (int i = 1; i < count; ++i) {
-        const std::string argument = arguments[i];
-        if (argument.rfind("--", 0) != 0) {
-            std::string kind = std::filesystem::path(argument).extension().string();
-            for (char& c : kind) c = static_cast<char>(std::tolower(c));
-            if (kind != ".mid" && kind != ".wav")
-                throw std::runtime_error("\"" + argument + "\" is neither a .mid nor a .wav file.");
-            options.values[kind.substr(1)] = argument;
-            continue;
-        }
-        const std::string name = argument.substr(2);
-        if (std::string(help).find("  --" + name + " ") == std::string::npos)
-            throw std::runtime_error("There is no option " + argument + "; see zelkhost --help.");
-        if (name != "view" && i + 1 == count) throw std::runtime_error(argument + " needs a value.");
-        options.values[name] = name == "view" ? "" : arguments[++i];
+Files filesByKind(const std::vector<std::string>& paths) {
+    Files files;
+    for (const std::string& path : paths) {
+        std::string kind = std::filesystem::path(path).extension().string();
+        for (char& c : kind) c = static_cast<char>(std::tolower(c));
+        if (kind != ".mid" && kind != ".wav")
+            throw std::runtime_error("\"" + path + "\" is neither a .mid nor a .wav file.");
+        std::string& file = kind == ".mid" ? files.song : files.wav;
+        if (!file.empty()) throw std::runtime_error("Only one " + kind + " file can be named.");
+        file = path;
     }
-    return options;
+    return files;
 }
 
-void renderFile(Instance& instance, const Song& song, const Options& options) {
-    WavFile file(options.text("wav"), instance.channelCount(), static_cast<int>(instance.sampleRate()));
+void renderFile(Instance& instance, const Song& song, RenderOptions options, const std::string& path) {
+    WavFile file(path, instance.channelCount(), static_cast<int>(instance.sampleRate()));
     const auto start = Clock::now();
     auto shown = start;
     bool anyShown = false;
     std::int64_t frames = 0;
-    RenderOptions rendering;
-    rendering.block = static_cast<int>(options.number("block", 512, 1, 8192));
-    rendering.seconds = options.number("seconds", 0, 0.001, 24 * 3600);
-    rendering.write = [&](const float* const* channels, int count) {
+    options.write = [&](const float* const* channels, int count) {
+        if (askedToEnd()) throw std::runtime_error("Ended before " + path + " was complete.");
         file.write(channels, count);
         frames += count;
     };
-    rendering.progress = [&](double part) {
+    options.progress = [&](double part) {
         if (Clock::now() - shown < std::chrono::seconds(1) || !isatty(STDERR_FILENO)) return;
         shown = Clock::now();
         anyShown = true;
         std::fprintf(stderr, "\rRendering: %.0f %%", part * 100);
     };
-    renderSong(instance, song, rendering);
+    renderSong(instance, song, options);
     file.close();
     const double seconds = frames / instance.sampleRate();
     const double taken = std::chrono::duration<double>(Clock::now() - start).count();
     std::printf("%s%s: %.1f s of sound, rendered %.0f times faster than real time\n", anyShown ? "\r" : "",
-                options.text("wav").c_str(), seconds, seconds / taken);
-}
-
-std::atomic<bool> askedToEnd = false;
-
-// Ctrl+C and the like end the program as closing the window does; a second one ends it at once.
-void catchEndSignals() {
-    struct sigaction action {};
-    action.sa_handler = [](int) { askedToEnd = true; };
-    action.sa_flags = SA_RESETHAND | SA_RESTART;
-    for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
+                path.c_str(), seconds, seconds / taken);
 }
 
 // Until the window is closed.
 void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
     if (!song.events.empty()) instance.play(song);
-    catchEndSignals();
     Player player(instance);
     const ComputerKeys keys(view->window(), player.keys);
     view->setTitle(instance.module().names.at(0) + " - the keys A W S E D F T G ... play, A is middle C" +
@@ -122,7 +90,7 @@ void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
     std::fflush(stdout);
     // From here on the plug-in prints a line for every click. Developers find them by sending the output elsewhere.
     if (isatty(STDOUT_FILENO) && !std::freopen("/dev/null", "w", stdout)) std::clearerr(stdout);
-    while (!view->isClosed() && !askedToEnd) {
+    while (!view->isClosed() && !askedToEnd()) {
         instance.module().handleEvents(50);
         view->idle();
         instance.idle();
@@ -131,16 +99,24 @@ void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
 
 void run(const Options& options) {
     // What can be wrong with the user's files is told before anything opens.
-    const bool rendersFile = options.has("wav"), takesPicture = options.has("shot");
+    const auto [songFile, wav] = filesByKind(options.files);
+    const bool rendersFile = !wav.empty(), takesPicture = options.has("shot");
+    RenderOptions rendering;
+    rendering.block = static_cast<int>(options.number("block", 512, 1, 8192));
+    rendering.seconds = options.number("seconds", 0, 0.001, 24 * 3600);
     const double usualRate = rendersFile || takesPicture ? 44100 : Player::preferredSampleRate();
     const float rate = static_cast<float>(options.number("rate", usualRate, 8000, 384000));
-    const Song song = options.has("mid")
-                          ? readFile(options.text("mid"), [rate](Bytes bytes) { return parseMidiFile(bytes, rate); })
-                          : Song();
+    const Song song =
+        songFile.empty() ? Song() : readFile(songFile, [rate](Bytes bytes) { return parseMidiFile(bytes, rate); });
+    if (rendersFile && song.events.empty() && !options.has("seconds"))
+        throw std::runtime_error("There is nothing to render into " + wav + ": name a song or --seconds.");
     const std::vector<Chunk> session = options.has("load")     ? readFile(options.text("load"), &parseSession)
                                        : options.has("plugin") ? std::vector<Chunk>()
                                                                : openingSession(ZELK_PRESETS);
+    if (takesPicture) NewFile(options.text("shot"), View::pictureBeginning);
+    if (options.has("save")) NewFile(options.text("save"), sessionBeginning);
 
+    catchEndSignals();
     installPresets(ZELK_PRESETS);
     installContent(ZELK_CONTENT);
     const Module module(options.has("plugin") ? options.text("plugin") : ZELK_PLUGIN);
@@ -152,7 +128,7 @@ void run(const Options& options) {
 
     std::optional<View> view;
     if (!rendersFile || takesPicture || options.has("view")) view.emplace(instance);
-    if (rendersFile) renderFile(instance, song, options);
+    if (rendersFile) renderFile(instance, song, rendering, wav);
     if (takesPicture) {
         for (int i = 0; i < 70; ++i) {  // the header greets for three seconds
             module.handleEvents(50);
@@ -171,7 +147,7 @@ int main(int count, char** arguments) try {
         std::fputs(help, stdout);
         return 0;
     }
-    run(readOptions(count, arguments));
+    run(Options(count, arguments, help));
     return 0;
 } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';

@@ -4,6 +4,7 @@
 
 #include "host/Instance.h"
 #include "host/Session.h"
+#include "host/WavFile.h"
 #include "host/render.h"
 #include "platform/os/desktop.h"
 #include "tests/host/stress.h"
@@ -58,6 +59,13 @@ TEST(Song, ReadsTempoAndNotesOfSeveralTracks) {
     EXPECT_EQ(song.tempos[1].denominator, 8);
 }
 
+TEST(Song, LiftsAPedalThatTheFileLeavesDown) {
+    const std::string track = chunk("MTrk", std::string("\x00\xB2\x40\x7F\x60\x92\x3C\x00", 8));
+    const Song song = parseMidiFile(bytesOf(chunk("MThd", {0, 0, 0, 1, 0, 96}) + track), 1000);
+    EXPECT_EQ(song.events.back().bytes, (std::array<std::uint8_t, 3>{0xB2, 64, 0}));
+    EXPECT_EQ(song.events.back().sample, 500);
+}
+
 TEST(Song, SaysWhatIsWrongWithAFile) {
     const std::string header = chunk("MThd", {0, 0, 0, 1, 0, 96});
     for (const auto& [bytes, complaint] : std::vector<std::pair<std::string, std::string>>{
@@ -72,6 +80,21 @@ TEST(Song, SaysWhatIsWrongWithAFile) {
     const auto parse = [](Bytes bytes) { return parseMidiFile(bytes, 44100); };
     EXPECT_EQ(error([&] { readFile("/no.mid", parse); }), "/no.mid can't be opened.");
     EXPECT_EQ(error([&] { readFile("CMakeLists.txt", parse); }), "CMakeLists.txt is no MIDI file.");
+}
+
+TEST(WavFile, EndsWholeWhereItsHeaderCanCountNoFurther) {
+    const TemporaryHome home;
+    const std::string path = home.path / "long.wav";
+    WavFile file(path, 1, 44100);
+    EXPECT_GT(file.mostBytes + 36, file.mostBytes) << "the header's first length counts the header too";
+    file.mostBytes = 13;
+    const float sound[] = {0.5f, 0.5f}, *const channels[] = {sound};
+    for (int i = 0; i < 2; ++i) file.write(channels, 2);
+    EXPECT_NE(error([&] { file.write(channels, 2); }), "");
+    const std::vector<std::uint8_t> bytes =
+        readFile(path, [](Bytes all) { return std::vector(all.begin(), all.end()); });
+    ASSERT_EQ(bytes.size(), 44u + 12);
+    EXPECT_EQ(bytes[40], 12);
 }
 
 class HostProgram : public testing::Test {
