@@ -58,3 +58,13 @@ build() {
     say "Building $folder"
     cmake --build "$folder" --target "$target" -j "$jobs"
 }
+
+# buildRelease PROGRAM: builds build/play/PROGRAM at its fastest; silent when nothing has changed since.
+buildRelease() {
+    local target=${1##*/}
+    if [ -x "build/play/$1" ]; then
+        build play "$target" | sed -u '/^== Building/d; /Re-checking/d; /no work to do/d'
+    else
+        build play "$target" -DCMAKE_BUILD_TYPE=Release
+    fi
+}

@@ -11,7 +11,7 @@ Options::Options(int count, char** arguments, std::string_view help) {
             continue;
         }
         if (help.find(listed) == help.npos)
-            throw std::runtime_error("There is no option " + argument + "; see --help.");
+            throw std::runtime_error("There is no option " + argument + ".\n\n" + std::string(help));
         const bool hasValue = help.find(listed + " ") == help.npos;
         if (hasValue && i + 1 == count) throw std::runtime_error(argument + " needs a value.");
         values_[argument.substr(2)] = hasValue ? arguments[++i] : "";

@@ -64,8 +64,9 @@ Sound soundOf(const char* path) {
 class CommandLine : public testing::Test {
 protected:
     CommandLine() {
-        setenv("LSAN_OPTIONS", ("suppressions=" + (before_ / "tests/support/suppressions/leaks").string()).c_str(), 1);
-        setenv("PATH", (path(ZELK_HOST).parent_path().string() + ":" + std::getenv("PATH")).c_str(), 1);
+        // Only test programs know by themselves what Qt and its neighbours leak.
+        setenv("LSAN_OPTIONS", ("suppressions=" + (root_ / "tests/support/suppressions/leaks").string()).c_str(), 1);
+        setenv("PATH", (ZELK_PROGRAMS ":" + std::string(std::getenv("PATH"))).c_str(), 1);
         unsetenv("QT_QPA_PLATFORM");
         current_path(home_.path);
         const std::string header("MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0", 21);
@@ -76,9 +77,10 @@ protected:
         write("mine.wav", "RIFF, recorded by hand");
         write("mine.png", "\x89PNG, drawn by hand");
         write("cut.session", "ZovSess1, and then nothing of use");
+        write("drum.xml", "<N4Patch><N4Part Type=\"DrumSynth\" id=\"kick\"/></N4Patch>");
         write("notes.txt", "To be done");
     }
-    ~CommandLine() override { current_path(before_); }
+    ~CommandLine() override { current_path(root_); }
 
     static void write(const path& file, const std::string& content) {
         std::ofstream(file, std::ios::binary) << content;
@@ -93,8 +95,9 @@ protected:
         return found;
     }
 
+    const path root_ = current_path();
+
 private:
-    const path before_ = current_path();
     const TemporaryHome home_;
 };
 
@@ -123,6 +126,14 @@ TEST_F(CommandLine, WrongOnesSaySoAndLeaveEveryFileAsItWas) {
              {"zelkhost song.mid mine.wav --save ''", "can't be written"},
              {"zelkhost song.mid no/folder.wav", "no/folder.wav can't be written"},
              {"zelkhost --shot no/folder.png", "no/folder.png can't be written"},
+             {"hear song.mid mine.wav", "hear PATCH SONG.mid OUT.wav"},
+             {"hear drum.xml song.mid mine.wav --sing", "There is no option --sing"},
+             {"hear drum.xml song.mid mine.wav --rate 0", "--rate can't be \"0\""},
+             {"hear drum.xml cut.mid mine.wav", "cut.mid is cut short"},
+             {"hear notes.txt song.mid mine.wav", "notes.txt: "},
+             {"hear drum.xml song.mid drum.xml", "drum.xml is a file of another kind"},
+             {"hear drum.xml song.mid mine.wav --input notes.txt", "notes.txt can't be read"},
+             {"hear drum.xml song.mid mine.wav --input ./mine.wav", "mine.wav is the input"},
              // A disk that is full halfway
              {"trap '' XFSZ; ulimit -f 100; zelkhost song.mid mine.wav --seconds 10", "mine.wav can't be written"},
          }) {
@@ -149,6 +160,19 @@ TEST_F(CommandLine, RenderSongs) {
     EXPECT_GT(levelDb(mono.left), -50);
 }
 
+// The drum needs the shared content, which an empty home lacks.
+TEST_F(CommandLine, HearPatches) {
+    const std::string examples = root_ / "host/hear/";
+    ASSERT_TRUE(succeeds(enter("hear drum.xml song.mid mine.wav --tail 0.25")));
+    ASSERT_TRUE(succeeds(enter("hear " + examples + "echo.xml - echo.wav --input mine.wav --tail 1")));
+    ASSERT_TRUE(succeeds(enter("hear " + examples + "band.xml " + examples + "band.mid band.wav")));
+    const Sound drum = soundOf("mine.wav"), echo = soundOf("echo.wav"), band = soundOf("band.wav");
+    EXPECT_EQ(drum.seconds, 0.75);
+    EXPECT_GT(levelDb(drum.left), -40);
+    EXPECT_GT(levelDb({&echo.left[36000], 48000}), -60) << "after the end of the input";
+    EXPECT_GT(levelDb(band.left), -40);
+}
+
 // Alone, the plug-in starts with another sound than the host gives it.
 TEST_F(CommandLine, ContinueSessions) {
     const std::string render = "zelkhost song.mid --seconds 1 ";
@@ -161,9 +185,9 @@ TEST_F(CommandLine, ContinueSessions) {
     EXPECT_FALSE(soundAlike(usual.left, bare.left, 44100));
 }
 
+// On a display of its own, where no other test's window hides it.
 TEST_F(CommandLine, ShowTheEditor) {
-    if (!std::getenv("DISPLAY")) GTEST_SKIP() << "without a display";
-    ASSERT_TRUE(succeeds(enter("zelkhost --shot mine.png")));
+    ASSERT_TRUE(succeeds(enter("xvfb-run -a -s '-screen 0 1280x800x24' zelkhost --shot mine.png")));
     const QImage picture("mine.png");
     std::set<QRgb> colours;
     for (int y = 0; y < picture.height(); ++y)

@@ -1,4 +1,4 @@
-// Renders a patch of the engine into a file, so that a module can be heard and measured while it is built.
+// Renders a patch of the engine into a file, so that its modules can be heard and measured.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -9,50 +9,22 @@
 #include "engine/core/N4Instance.h"
 #include "framework/N4File.h"
 #include "framework/text.h"
+#include "host/Options.h"
 #include "host/Song.h"
 #include "host/WavFile.h"
+#include "host/endSignals.h"
+#include "host/presets.h"
 
 namespace {
 
 using namespace Zov::N4;
 using namespace zovPlugin;
+namespace Change = zovPlugin::Transport;  // the host has a class of that name
 
-constexpr char usage[] = R"(hear PATCH SONG.mid OUT.wav [--input IN.wav] [--tail SECONDS] [--rate HZ] [--block FRAMES]
+constexpr char help[] = R"(hear PATCH SONG.mid OUT.wav  --input IN.wav  --tail SECONDS  --rate HZ  --block FRAMES
 
-PATCH is a file with an N4Patch element, as echo.xml beside this program's source. The song runs from its start with the
-file's tempo; - is a song without notes at 120. The input stands before the first part and is the host's input too.
-Unless told otherwise: a tail of 3 seconds, 48000 Hz, blocks of 256 frames.
+./hear --help explains them.
 )";
-
-struct Options {
-    std::string patch, song, output, input;
-    double tail = 3, rate = 48000, block = 256;
-};
-
-double numberWithin(const std::string& text, double lowest, double highest) {
-    const auto number = parseNumber(text);
-    if (!number || !(*number >= lowest && *number <= highest)) throw std::runtime_error(text + " is out of range.");
-    return *number;
-}
-
-Options readOptions(const std::vector<std::string>& words) {
-    if (words.size() < 3 || words.size() % 2 == 0) throw std::runtime_error(usage);
-    Options options{words[0], words[1], words[2], {}};
-    for (std::size_t i = 3; i < words.size(); i += 2) {
-        const std::string &name = words[i], &value = words[i + 1];
-        if (name == "--input")
-            options.input = value;
-        else if (name == "--tail")
-            options.tail = numberWithin(value, 0, 3600);
-        else if (name == "--rate")
-            options.rate = std::round(numberWithin(value, 8000, 384000));
-        else if (name == "--block")
-            options.block = numberWithin(value, 1, 8192);
-        else
-            throw std::runtime_error(usage);
-    }
-    return options;
-}
 
 std::unique_ptr<Sample> readInput(const std::string& path, float rate) {
     const std::unique_ptr<N4File> file(N4FileOpenHook(path.c_str(), false));
@@ -83,24 +55,32 @@ void setTempo(kxStreamInfo& stream, const TempoChange& change) {
 }
 
 void hear(const Options& options) {
-    const int block = static_cast<int>(options.block);
-    const auto rate = static_cast<float>(options.rate);
-    const Song song = options.song == "-"
-                          ? Song{.events = {}, .tempos = {{0, 120, 4, 4}}}
-                          : readFile(options.song, [&](Bytes bytes) { return parseMidiFile(bytes, rate); });
-    const auto input = options.input.empty() ? nullptr : readInput(options.input, rate);
+    if (options.files.size() != 3) throw std::runtime_error(help);
+    const std::string &patch = options.files[0], &songFile = options.files[1], &output = options.files[2];
+    const std::string inputFile = options.text("input");
+    const int block = static_cast<int>(options.number("block", 256, 1, 8192));
+    const auto rate = static_cast<float>(std::round(options.number("rate", 48000, 8000, 384000)));
+    const Song song = songFile == "-" ? Song{.events = {}, .tempos = {{0, 120, 4, 4}}}
+                                      : readFile(songFile, [&](Bytes bytes) { return parseMidiFile(bytes, rate); });
+    std::error_code missing;
+    if (std::filesystem::equivalent(inputFile, output, missing))
+        throw std::runtime_error(output + " is the input and stays as it is.");
+    const auto input = inputFile.empty() ? nullptr : readInput(inputFile, rate);
     const std::int64_t inputLength = input ? input->frames : 0;
-    const std::int64_t length = std::max(song.length, inputLength) + std::llround(options.tail * rate);
+    const std::int64_t length =
+        std::max(song.length, inputLength) + std::llround(options.number("tail", 3, 0, 3600) * rate);
 
+    catchEndSignals();
+    installContent(ZELK_CONTENT);
     kxStreamInfo stream;
     stream.setSampleRate(rate);
     stream.setMaxBlockSize(block);
     N4Instance instance(nullptr, nullptr, &stream);
-    loadPatch(instance, options.patch);
+    loadPatch(instance, patch);
     instance.pollObserver();  // some modules load their sounds there
     stream.setPlaying(true);
 
-    WavFile file(options.output, 2, static_cast<int>(rate));
+    WavFile file(output, 2, static_cast<int>(rate));
     std::vector<float> buffers(4 * static_cast<std::size_t>(block));
     float* const in[] = {&buffers[0], &buffers[block]};
     float* const out[] = {&buffers[2 * block], &buffers[3 * block]};
@@ -108,10 +88,11 @@ void hear(const Options& options) {
     auto tempo = song.tempos.begin();
     float peak = 0;
     for (std::int64_t now = 0; now < length;) {
+        if (askedToEnd()) throw std::runtime_error("Ended before " + output + " was complete.");
         for (; tempo != song.tempos.end() && tempo->sample <= now; ++tempo) {
             setTempo(stream, *tempo);
-            instance.tempoChanged(
-                Transport::Playing | Transport::Tempo | Transport::Meter | (now == 0 ? Transport::Started : 0), 0);
+            instance.tempoChanged(Change::Playing | Change::Tempo | Change::Meter | (now == 0 ? Change::Started : 0),
+                                  0);
         }
         for (; event != song.events.end() && event->sample <= now; ++event) {
             MidiEvent message = midiMessage(event->bytes[0], event->bytes[1], event->bytes[2]);
@@ -144,8 +125,8 @@ void hear(const Options& options) {
 
 }  // namespace
 
-int main(int count, char** words) try {
-    hear(readOptions({words + 1, words + count}));
+int main(int count, char** arguments) try {
+    hear(Options(count, arguments, help));
     return 0;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
