@@ -1,6 +1,7 @@
 #include "engine/patterns/MidiOutQueue.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Zov::N4 {
 
@@ -84,6 +85,20 @@ void MidiOutQueue::takeRequests() {
 void MidiOutQueue::endBlock(int frames) {
     for (int i = 0; i < count_; ++i) at(i).time -= frames;
     if (newestNoteStart_ > 0) newestNoteStart_ -= frames;
+}
+
+void MidiOutQueue::stretch(double factor) {
+    if (factor == 1) return;
+    for (int i = 0; i < count_; ++i) {
+        QueuedEvent& entry = at(i);
+        if (entry.time > 0 && !entry.ignoresTempo) {
+            const double time = std::min((entry.time + entry.rest) * factor, 1e9), whole = std::floor(time + 0.5);
+            entry.time = static_cast<int>(whole);
+            entry.rest = time - whole;
+        }
+        moveToPlace(i);
+    }
+    if (newestNoteStart_ > 0) newestNoteStart_ = static_cast<int>(std::min(newestNoteStart_ * factor + 0.5, 1e9));
 }
 
 TriggerGuard::Answer TriggerGuard::check(float time, int key, int id, float* nearest) {

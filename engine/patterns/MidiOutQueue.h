@@ -13,9 +13,11 @@ struct QueuedEvent {
 
     Kind kind = Cancelled;
     std::int32_t time = 0;  // samples from the start of the current block; negative when overdue
+    double rest = 0;        // of a sample, which rounding has left over
     std::int32_t id = 0;    // of a lane, pad or row, as the part likes
     MidiEvent event = {};
     std::array<std::int32_t, 3> values{};  // the part's own
+    bool ignoresTempo = false;             // its wait has a length in seconds, and no place in the song
 
     bool isNoteOn() const { return kind == Midi && event.status == MidiEvent::NoteOn; }
     bool isNoteOff() const { return kind == Midi && event.status == MidiEvent::NoteOff; }
@@ -55,7 +57,8 @@ public:
 
     void reset();  // as new; while nobody renders
     void takeRequests();
-    void endBlock(int frames);  // times count from the next one
+    void endBlock(int frames);    // times count from the next one
+    void stretch(double factor);  // what is still to come; between two blocks
 
 private:
     struct Request {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/core/N4MidiPart.h"
+#include "engine/dsp/TempoFollower.h"
 #include "engine/patterns/MidiOutQueue.h"
 
 namespace Zov::N4 {
@@ -22,6 +23,8 @@ protected:
     // A key on the second channel changes the pattern without a look at the song.
     static bool keepsPosition(const MidiEvent& key) { return key.status == 0x91 || key.channel == 1; }
 
+    // Moves all that waits to its place in the song at a new tempo. Comes before the first post() of a block.
+    void followTempo() { queue_.stretch(tempo_.takeStretch(*stream_)); }
     void post(const QueuedEvent& entry);
     // Renders the children in pieces between the queue's events. Answers the time of the newest note start.
     int renderBlock(float* const* in, float* const* out, int frames, int& flags, int offset);
@@ -36,6 +39,7 @@ protected:
     }
 
     MidiOutQueue queue_;
+    TempoFollower tempo_;
 };
 
 }  // namespace Zov::N4

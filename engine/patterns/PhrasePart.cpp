@@ -80,6 +80,7 @@ void PhrasePart::requestAudition(int what) {
 void PhrasePart::takeRequests() {
     const double speedBefore = clock_.speed();
     clock_.update(*stream_, speed());
+    followTempo();
     if (takeChange()) takeSettings();
 
     const unsigned requests = requests_.take();

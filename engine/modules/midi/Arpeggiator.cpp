@@ -90,6 +90,7 @@ private:
     bool isLatched() const { return pedal_ || stepOf(Latch) > 0; }
 
     void takeSettings() {
+        followTempo();
         if (!takeChange()) return;
         followLatch();
         if (std::exchange(active_, stepOf(Active) > 0) == active_) return;
@@ -121,7 +122,6 @@ private:
         restart_ = true;
         if (notes_.count() == 0) return;
         state_ = Running;
-        residue_ = 0;
         waitFrom(0, 0);
     }
 
@@ -159,19 +159,19 @@ private:
     }
 
     void waitFrom(int frame, double frames) {
-        const double wanted = std::min(frames, 1e9) + residue_, whole = std::floor(wanted + 0.5);
-        residue_ = wanted - whole;
+        const double wanted = std::min(frames, 1e9), whole = std::floor(wanted + 0.5);
         queue_.execute(MidiOutQueue::Clear);
-        post({.kind = QueuedEvent::Own, .time = frame + static_cast<int>(whole)});
+        post({.kind = QueuedEvent::Own, .time = frame + static_cast<int>(whole), .rest = wanted - whole});
     }
 
-    void handleQueuedEvent(QueuedEvent&, int frame) override {  // a step begins, or its second half
+    void handleQueuedEvent(QueuedEvent& entry, int frame) override {  // a step begins, or its second half
         if (!sounding_.empty())
             endStep();
         else if (state_ == Running)
             playStep();
         if (state_ == Stopping) return becomeIdle();
-        waitFrom(frame, arpeggioNoteValues.at(getParameter(Rate)) * 0.5 * stream_->samplesPerQuarterNote());
+        const double halfStep = arpeggioNoteValues.at(getParameter(Rate)) * 0.5;
+        waitFrom(frame, halfStep * stream_->samplesPerQuarterNote() + entry.rest);
     }
 
     void playStep() {
@@ -220,7 +220,6 @@ private:
     bool active_ = true, pedal_ = false, restart_ = true;
     int place_ = -1;  // of the last step, counted through the notes of all octaves
     int direction_ = 1;
-    double residue_ = 0;  // frames that rounding has left over
     Noise noise_;
 
     Relaxed<State> state_ = Idle;

@@ -116,6 +116,10 @@ public:
 
 private:
     void takeSettings() {
+        if (const double stretch = tempo_.takeStretch(*stream_); stretch != 1) {
+            for (ComplexArp& voice : voices_) voice.stretchWait(now_, stretch);
+            planNextEvent();
+        }
         if (!takeChange()) return;
         order = static_cast<Order>(stepOf(Mode));
         stepLength = arpeggioNoteValues.at(getParameter(Rate));

@@ -123,10 +123,19 @@ void ComplexArp::fireStep(double framesPerQuarter) {
     tie_ = std::max(tie_ - 1, 0);
     ++halfSteps_;
     if (beginsStep()) prepareStep();
+    waitFor(wait * framesPerQuarter);
+}
 
-    const double frames = std::min(wait * framesPerQuarter, 1e9) + pulse_.carry, whole = std::floor(frames + 0.5);
+void ComplexArp::stretchWait(std::int64_t now, double factor) {
+    if (state_ != Running) return;
+    const double left = static_cast<double>(std::exchange(pulse_.due, now) - now) + std::exchange(pulse_.carry, 0);
+    waitFor(left * factor);
+}
+
+void ComplexArp::waitFor(double frames) {
+    const double wanted = std::min(frames, 1e9) + pulse_.carry, whole = std::floor(wanted + 0.5);
     pulse_.due += static_cast<std::int64_t>(whole);
-    pulse_.carry = frames - whole;
+    pulse_.carry = wanted - whole;
 }
 
 }  // namespace Zov::N4::polyArp

@@ -54,6 +54,7 @@ public:
     void stop();
     void stopAtNextStep() { stopsAtNextStep_ = true; }
     void fireStep(double framesPerQuarter);  // the event that is due: a step's beginning, or the end of its note
+    void stretchWait(std::int64_t now, double factor);
 
     void loadKeys(const HeldNotes& notes) { notes_ = notes; }
     void armCounts();  // those that were off
@@ -76,6 +77,7 @@ private:
         bool isOff() const { return left > 10000; }
     };
 
+    void waitFor(double frames);  // from the last event on
     void restart();
     void prepareStep();
     int noteAt(int position);

@@ -86,7 +86,7 @@ void ChordPlayer::keyDown(MidiEvent& event) {
     if (isRunning() && triggerWindow() == 0)
         triggerChord();
     else if (!std::exchange(triggerWaits_, true))
-        post({.kind = QueuedEvent::Own, .time = now() + triggerWindow(), .id = Trigger});
+        post({.kind = QueuedEvent::Own, .time = now() + triggerWindow(), .id = Trigger, .ignoresTempo = true});
 }
 
 int ChordPlayer::triggerWindow() const {
@@ -237,7 +237,11 @@ void ChordPlayer::playStep(const Step& step) {
         if (delay == 0)
             playStepNote(step.code, note, velocity);
         else
-            post({.kind = QueuedEvent::Own, .time = now() + delay, .id = StrumNote, .values = {note, velocity}});
+            post({.kind = QueuedEvent::Own,
+                  .time = now() + delay,
+                  .id = StrumNote,
+                  .values = {note, velocity},
+                  .ignoresTempo = true});
     }
     post({.kind = QueuedEvent::Own, .time = std::max(dueFrame(step.end), now() + 1), .id = step.code});
 }

@@ -72,6 +72,7 @@ void DrumStepPlayer::dropRequests() {
 void DrumStepPlayer::takeRequests() {
     const double speedBefore = clock_.speed();
     clock_.update(*stream_, stepSpeeds[stepOf(Speed)]);
+    followTempo();
     if (std::exchange(active_, switchedOn(Active)) != active_) {
         forgetKeys();
         stop();

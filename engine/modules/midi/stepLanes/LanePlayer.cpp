@@ -66,6 +66,7 @@ bool LanePlayer::prepare(kxStreamInfo* stream) {
 void LanePlayer::takeRequests() {
     const double speedBefore = clock_.speed();
     clock_.update(*stream_, stepSpeeds[stepOf(Speed)]);
+    followTempo();
     if (std::exchange(active_, switchedOn(Active)) != active_) {
         forgetKeys();
         stop();
@@ -183,7 +184,7 @@ double LanePlayer::timeToStep(const Lane& lane, double humanize) {
 void LanePlayer::scheduleStep(int index, int offset) {
     Lane& lane = lanes_[index];
     const double humanize = noise_.unit(), now = offset * clock_.unitsPerSample();
-    // What a leap of the tempo has left behind isn't made up for on one frame.
+    // What lies more than a step behind isn't made up for on one frame.
     double time = timeToStep(lane, humanize);
     for (; time < now - lane.stepLength; time = timeToStep(lane, humanize)) lane.moveOn();
     post({.kind = QueuedEvent::Own, .time = std::max(clock_.framesOf(time), offset), .id = index});

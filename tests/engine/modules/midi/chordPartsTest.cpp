@@ -126,6 +126,17 @@ TEST_F(ChordProcessor, ChokesOrRetunesWhatNoLongerFits) {
     EXPECT_EQ(retuned[90], (Numbers{1, 2, -3}));
 }
 
+TEST_F(ChordProcessor, WaitsNoLongerForItsKeysInASlowerSong) {
+    load({{0, 0.5f, 8}}, {0, 1});
+    rig.setPlaying(false);
+    rig.setTempo(240);
+    press(dMajor);
+    rig.render(600);
+    rig.setTempo(60);
+    rig.render(2000);
+    EXPECT_EQ(startFrames(rig), Numbers{1200});
+}
+
 TEST_F(ChordProcessor, PlayWaitsForAChordAndPadsChangeThePattern) {
     load({{0, 0.5f, 8}}, {0, 1});
     load({{0.5f, 0.9f, 86}}, {0, 1}, 3);

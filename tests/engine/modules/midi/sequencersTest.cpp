@@ -1,10 +1,53 @@
-// What the step, drum and piano-roll sequencers have to hold alike.
+// What sequencers and arpeggiators have to hold alike.
 #include <cmath>
+#include <functional>
 
+#include "engine/modules/midi/chords/ChordPattern.h"
 #include "engine/modules/midi/pianoRoll/MonoPianoRollPhrase.h"
+#include "engine/modules/midi/polyPhrase/PolyPhrase.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
 
 using namespace Zov::N4;
+
+namespace {
+
+// Parts that play a step every so many quarter notes from the key on.
+struct SteppingPart {
+    const char* type;
+    int key;
+    double step;
+    int note = -1;  // of many
+};
+constexpr SteppingPart steppingParts[] = {
+    {"MonoStepSequencer", 36, 0.5}, {"SimpleDrumSequencer", 60, 0.25, 52},
+    {"MonoPianoRoll", 36, 0.5},     {"PolyPhraseSeq", 36, 0.5},
+    {"ChordProcessor", 60, 0.5},    {"RexPlayer", 60, 0.25},
+    {"Arpeggiator", 60, 0.25},      {"PolyArp", 60, 0.25},
+};
+
+// For those that come without any.
+void loadSteps(RunningModule& rig, const std::string& type) {
+    pianoRoll::Phrase line{{0, 4}, {}};
+    polyPhrase::PolyPhrase phrase{{0, 4}, {}};
+    chords::ChordPattern strums{{0, 4}, {}};
+    for (float start = 0; start < 4; start += 0.5f) {
+        line.notes.push_back({.start = start, .length = 0.4f});
+        phrase.notes.push_back({start, 0.4f});
+        strums.steps.push_back({start, start + 0.4f, 8});
+    }
+    if (type == "MonoPianoRoll") setImage(*rig, 27, line.image());
+    if (type == "PolyPhraseSeq") setImage(*rig, 19, phrase.image());
+    if (type == "ChordProcessor") {
+        rig.choose("ChordMode", "Create");
+        setImage(*rig, 22, strums.image());
+    }
+    if (type == "RexPlayer") {
+        rig.choose("HostSync", "On");
+        tell(*rig, 23);
+    }
+}
+
+}  // namespace
 
 // A slow sample rate makes it quick; positions in single precision would be many frames off.
 TEST(Sequencers, AreOnTimeAfterTenMinutesOfSmallBlocks) {
@@ -24,6 +67,31 @@ TEST(Sequencers, AreOnTimeAfterTenMinutesOfSmallBlocks) {
         ASSERT_GE(frames.size(), 8u) << type;
         for (const int frame : frames) EXPECT_NEAR(std::remainder(frame, quarter / 2), -0.5, 0.52) << type;
     }
+}
+
+TEST(Sequencers, KeepToTheBeatWhateverTheTempoDoes) {
+    const std::function<double(double)> tempos[] = {
+        [](double seconds) { return std::fmod(seconds, 1.4) < 0.7 ? 30 : 240; },
+        [](double seconds) { return 60 + 15 * seconds; },
+    };
+    for (const auto& [type, key, step, note] : steppingParts)
+        for (const auto& tempoAt : tempos) {
+            RunningModule rig(type);
+            loadSteps(rig, type);
+            rig.setTempo(tempoAt(0));
+            rig.noteOn(key);
+            std::size_t steps = 0;
+            while (rig.now < 8 * 48000) {
+                const double frame = static_cast<double>(rig.now), position = rig.stream.position();
+                rig.render(32);
+                for (const Numbers starts = startFrames(rig, note); steps < starts.size(); ++steps) {
+                    const double due = frame + (steps * step - position) * rig.stream.samplesPerQuarterNote();
+                    ASSERT_NEAR(starts[steps], due, 8) << type << ", step " << steps;
+                }
+                rig.setTempo(tempoAt(static_cast<double>(rig.now) / 48000));
+            }
+            EXPECT_NEAR(steps * step, rig.stream.position(), step) << type;
+        }
 }
 
 TEST(Sequencers, StandAnyBar) {
