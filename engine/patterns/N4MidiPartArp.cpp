@@ -6,7 +6,14 @@ namespace Zov::N4 {
 
 bool N4MidiPartArp::prepare(kxStreamInfo* stream) {
     queue_.reset();
+    passedOn_.reset();
     return N4MidiPart::prepare(stream);
+}
+
+void N4MidiPartArp::passOn(MidiEvent& event) {
+    if (endsAll(event)) passedOn_.reset();
+    if (startsNote(event) || endsNote(event)) passedOn_[event.data1] = startsNote(event);
+    N4MidiPart::midiIn(event);
 }
 
 void N4MidiPartArp::post(const QueuedEvent& entry) {

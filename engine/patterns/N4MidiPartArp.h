@@ -1,6 +1,8 @@
 // Base of the parts that play patterns. Their process() posts what falls into the block, then calls renderBlock().
 #pragma once
 
+#include <bitset>
+
 #include "engine/core/N4MidiPart.h"
 #include "engine/dsp/TempoFollower.h"
 #include "engine/patterns/MidiOutQueue.h"
@@ -23,6 +25,13 @@ protected:
     // A key on the second channel changes the pattern without a look at the song.
     static bool keepsPosition(const MidiEvent& key) { return key.status == 0x91 || key.channel == 1; }
 
+    // To the children. They get the end of such a note too, though its note-off looks like one of the part's own keys:
+    // passOnEnd() takes all keys, and lets only that through.
+    void passOn(MidiEvent& event);
+    void passOnEnd(MidiEvent& key) {
+        if (endsNote(key) && passedOn_[key.data1]) passOn(key);
+    }
+
     // Moves all that waits to its place in the song at a new tempo. Comes before the first post() of a block.
     void followTempo() { queue_.stretch(tempo_.takeStretch(*stream_)); }
     void post(const QueuedEvent& entry);
@@ -40,6 +49,7 @@ protected:
 
     MidiOutQueue queue_;
     TempoFollower tempo_;
+    std::bitset<256> passedOn_;  // notes whose ends the children wait for
 };
 
 }  // namespace Zov::N4

@@ -181,7 +181,8 @@ bool PhrasePart::midiIn(MidiEvent& event) {
 }
 
 bool PhrasePart::otherEvent(MidiEvent& event) {
-    return N4MidiPart::midiIn(event);
+    passOn(event);
+    return true;
 }
 
 NoteRange PhrasePart::noteRange() const {
@@ -199,16 +200,9 @@ void PhrasePart::hold(const MidiEvent& event, int note) {
     framesToStop_.reset();
 }
 
-void PhrasePart::passOn(MidiEvent& event) {
-    passedOn_.set(event.data1);
-    N4MidiPart::midiIn(event);
-}
-
 void PhrasePart::dropKey(MidiEvent& event) {
     held_.release(event.data1);
-    if (passedOn_[event.data1] || (range_ == NoteRange::PlayNotes && event.data1 >= firstNoteKey))
-        N4MidiPart::midiIn(event);
-    passedOn_.reset(event.data1);
+    if (passedOn_[event.data1] || (range_ == NoteRange::PlayNotes && event.data1 >= firstNoteKey)) passOn(event);
 }
 
 void PhrasePart::keyUp(MidiEvent& event) {

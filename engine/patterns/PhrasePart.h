@@ -9,7 +9,6 @@
 // MonoPianoRoll is the example. README.md in this folder tells who may touch what.
 #pragma once
 
-#include <bitset>
 #include <functional>
 
 #include "engine/dsp/Noise.h"
@@ -112,7 +111,6 @@ protected:
     NoteRange noteRange() const;
     // Counts the key as held, with that note, and calls off a stop. The key that the editor's Play presses isn't held.
     void hold(const MidiEvent& event, int note);
-    void passOn(MidiEvent& event);   // a key for the children: they will get its release too
     void dropKey(MidiEvent& event);  // a release that doesn't stop anything
     void stopUnlessHeld();           // by a key, Latch or editorHolds()
 
@@ -238,7 +236,6 @@ private:
     int keyFrame_ = -1;  // of this block's last relocation after a key
     double struck_ = 0;  // straight time of the last note that was played
     std::optional<int> framesToStop_;
-    std::bitset<256> passedOn_;
     bool pressedByEditor_ = false;
     bool stopsAtRelease_ = false;  // the patch was disabled under held keys
     int triggerVelocity_ = 100;

@@ -1,7 +1,6 @@
 // Tells the chord from the keys that are held, and bends one of twelve MIDI files to it; or plays a single note that
 // carries the chord's type to instruments that know chords.
 #include <algorithm>
-#include <bitset>
 #include <utility>
 
 #include "engine/core/commonTypes.h"
@@ -76,7 +75,6 @@ public:
     bool prepare(kxStreamInfo* stream) override {
         applyParameters();
         held_.clear();
-        hits_.reset();
         forgetNotes();
         playing_ = false;
         velocity_ = windowLeft_ = 0;
@@ -94,18 +92,16 @@ public:
     bool midiIn(MidiEvent& event) override {
         takeSettings();
         if (!isKey(event)) {
-            if (startsNote(event)) hits_.set(event.data1);
             if (endsAll(event)) {
                 held_.clear();
                 forgetNotes();
                 lastKeyReleased();
             }
-            N4MidiPart::midiIn(event);
+            passOn(event);
         } else if (startsNote(event)) {
             press(event);
         } else {
-            if (hits_[event.data1]) N4MidiPart::midiIn(event);
-            hits_.reset(event.data1);
+            passOnEnd(event);
             releaseKey(event.data1);
         }
         return true;
@@ -252,10 +248,9 @@ private:
     int slot_ = 0;
 
     HeldKeys held_;
-    std::bitset<256> hits_;  // that were passed on, and so get their note-offs
-    int velocity_ = 0;       // the highest since all keys were up
-    Chord chord_;            // the last one; it outlasts its keys
-    int windowLeft_ = 0;     // frames
+    int velocity_ = 0;    // the highest since all keys were up
+    Chord chord_;         // the last one; it outlasts its keys
+    int windowLeft_ = 0;  // frames
     std::optional<int> chordNote_;
 
     Relaxed<Chord> shown_;

@@ -1,4 +1,6 @@
 // Twelve MIDI files on the keys of one octave, each looping from the moment of its key. Other keys pass.
+#include <bitset>
+
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/filePlayers/FilePlayer.h"

@@ -10,10 +10,8 @@ public:
     using N4MidiPart::N4MidiPart;
 
     bool midiIn(MidiEvent& event) override {
-        const int kind = event.status & 0xF0;
         MidiEvent mirrored = event;
-        if (kind == MidiEvent::NoteStart || kind == MidiEvent::NoteOff || kind == MidiEvent::NoteOn)
-            mirrored.data1 = static_cast<std::uint8_t>(127 - event.data1);
+        if (startsNote(event) || endsNote(event)) mirrored.data1 = static_cast<std::uint8_t>(127 - event.data1);
         N4MidiPart::midiIn(mirrored);
         return true;
     }

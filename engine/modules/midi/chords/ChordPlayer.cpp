@@ -47,12 +47,6 @@ void ChordPlayer::process(float* const* in, float* const* out, int frames, int& 
     framesBefore_ += frames;
 }
 
-bool ChordPlayer::otherEvent(MidiEvent& event) {
-    if (event.status != MidiEvent::Hit || !startsNote(event)) return PhrasePart::otherEvent(event);
-    passOn(event);  // so that its note-off follows
-    return true;
-}
-
 void ChordPlayer::publish(int slot, const ChordPattern& pattern) {
     Played played;
     if (pattern.loop.length() >= 1) {

@@ -53,7 +53,6 @@ private:
 
     std::optional<Loop> followPattern(int slot) override;
     void keyDown(MidiEvent& event) override;
-    bool otherEvent(MidiEvent& event) override;
     void locate() override;
     void settingsChanged() override;
     void stopped() override;

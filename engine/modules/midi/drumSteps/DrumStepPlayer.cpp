@@ -120,8 +120,12 @@ bool DrumStepPlayer::midiIn(MidiEvent& event) {
         forgetKeys();
         stop();
     }
-    if (!active_ || !isKey(event)) return N4MidiPart::midiIn(event);
-    handleKey(event);
+    if (!active_ || !isKey(event)) {
+        passOn(event);
+    } else {
+        passOnEnd(event);
+        handleKey(event);
+    }
     return true;
 }
 
@@ -178,6 +182,7 @@ void DrumStepPlayer::releasePatternKey(int pattern) {
 
 void DrumStepPlayer::forgetKeys() {
     held_.clear();
+    passedOn_.reset();
     pressedPads_.reset();
     stopsAtRelease_ = false;
 }

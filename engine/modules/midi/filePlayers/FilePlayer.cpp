@@ -15,7 +15,6 @@ FilePlayer::FilePlayer(kxDSP* owner, kxStreamInfo* stream, std::span<const Param
 bool FilePlayer::prepare(kxStreamInfo* stream) {
     N4MidiPartArp::prepare(stream);
     applyParameters();
-    passedOn_.reset();
     forgetKeys();
     stop();
     return true;
@@ -46,17 +45,11 @@ void FilePlayer::tempoChanged(int flags, double) {
 bool FilePlayer::midiIn(MidiEvent& event) {
     takeRequests();
     if (endsAll(event)) {
-        passedOn_.reset();
         forgetKeys();
         if (isAnyPlaying()) stop();
     }
-    bool passes = !isKey(event) || !(startsNote(event) ? keyDown(event) : keyUp(event));
-    if (passes && startsNote(event)) passedOn_.set(event.data1);
-    if (endsNote(event) && passedOn_[event.data1]) {
-        passedOn_.reset(event.data1);
-        passes = true;
-    }
-    if (passes) N4MidiPart::midiIn(event);
+    const bool isTaken = isKey(event) && (startsNote(event) ? keyDown(event) : keyUp(event));
+    isTaken ? passOnEnd(event) : passOn(event);
     return true;
 }
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <bitset>
 #include <span>
 
 #include "engine/patterns/MidiPhrase.h"
@@ -67,7 +66,6 @@ private:
     std::vector<Track> tracks_;
     PhraseClock clock_;
     bool ticksAreStale_ = false;
-    std::bitset<256> passedOn_;  // notes whose ends the children wait for
 };
 
 }  // namespace Zov::N4

@@ -75,6 +75,7 @@ void RexPlayback::patchDisabled() {
 bool RexPlayback::midiIn(MidiEvent& event) {
     takeRequests();
     if (isKey(event)) {
+        passOnEnd(event);
         startsNote(event) ? keyDown(event) : keyUp(event);
         return true;
     }
@@ -84,7 +85,8 @@ bool RexPlayback::midiIn(MidiEvent& event) {
         sliceKeys_.clear();
         if (std::exchange(stopsAtRelease_, false) || (running_ && !latch_)) stop();
     }
-    return N4MidiPart::midiIn(event);
+    passOn(event);
+    return true;
 }
 
 void RexPlayback::keyDown(const MidiEvent& event) {

@@ -90,7 +90,11 @@ bool LanePlayer::midiIn(MidiEvent& event) {
     takeRequests();
     if (endsAll(event))  // as a sequencer above ends its notes
         while (held_.count() > 0) keyUp(held_.note(0));
-    if (!active_ || !isKey(event)) return N4MidiPart::midiIn(event);
+    if (!active_ || !isKey(event)) {
+        passOn(event);
+        return true;
+    }
+    passOnEnd(event);
     if (startsNote(event))
         keyDown(event.data1);
     else
@@ -116,6 +120,7 @@ void LanePlayer::keyUp(int key) {
 
 void LanePlayer::forgetKeys() {
     held_.clear();
+    passedOn_.reset();
     stopsAtRelease_ = false;
 }
 

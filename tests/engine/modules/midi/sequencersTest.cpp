@@ -94,6 +94,18 @@ TEST(Sequencers, KeepToTheBeatWhateverTheTempoDoes) {
         }
 }
 
+TEST(Sequencers, EndTheHitsThatTheyPassOn) {
+    for (const char* type : {"MonoStepSequencer", "SimpleDrumSequencer", "MonoPianoRoll", "PolyPhraseSeq",
+                             "ChordProcessor", "SliceSequencer", "RexPlayer", "PhrasePlayer", "TestArp"}) {
+        RunningModule rig(type);
+        rig.midi(MidiEvent::Hit, 72, 100);
+        EXPECT_EQ(rig.heldNotes(), 1) << type;
+        rig.noteOff(72);
+        EXPECT_EQ(rig.heldNotes(), 0) << type;
+        EXPECT_EQ(rig.noteEnds().size(), 1u) << type;
+    }
+}
+
 TEST(Sequencers, StandAnyBar) {
     for (const char* type : {"MonoStepSequencer", "SimpleDrumSequencer", "MonoPianoRoll"})
         for (const double bar : {0.0, HUGE_VAL}) {
