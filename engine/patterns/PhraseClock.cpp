@@ -39,6 +39,10 @@ double placeInBar(const kxStreamInfo& stream, double speed) {
     return foldInto(songTime(stream) * speed + PhraseClock::catchUp, barLengthOf(stream)) - PhraseClock::catchUp;
 }
 
+bool isInStep(double position, double wanted, double patternLength) {
+    return std::abs(std::remainder(wanted - position, patternLength)) < 0.001;
+}
+
 void PhraseClock::update(const kxStreamInfo& stream, double speed) {
     speed_ = speed;
     unitsPerSample_ = stream.quarterNotesPerSample() * speed;

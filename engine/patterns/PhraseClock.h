@@ -26,6 +26,10 @@ double barLengthOf(const kxStreamInfo& stream);
 // Where the song stands in that bar, in units; a little below 0 just before a bar line.
 double placeInBar(const kxStreamInfo& stream, double speed);
 
+// Whether a pattern can go on as it is where the song wants it elsewhere: whole passes away, as when the song cycles in
+// step with it.
+bool isInStep(double position, double wanted, double patternLength);
+
 class PhraseClock {
 public:
     static constexpr double catchUp = 0.02;  // units by which a key may be late or early, and still be on the beat

@@ -234,7 +234,8 @@ void PhrasePart::tempoChanged(int flags, double jump) {
         setEditorHold(false);
         stop();
     }
-    if (std::abs(jump) > 0.01 || (flags & zovPlugin::Transport::Started)) resync();
+    if (std::abs(jump) <= 0.01 && !(flags & zovPlugin::Transport::Started)) return;
+    if (!isInStep(position_, syncedPosition(false), loop().length())) resync();
 }
 
 void PhrasePart::select(int slot) {
@@ -274,17 +275,15 @@ void PhrasePart::resync() {
     } else {
         jumpTo(synced);
     }
-    relocate(Relocation::AfterKey);
+    relocate(Relocation::AfterJump);
 }
 
 void PhrasePart::relocate(Relocation way) {
     if (!running_) return;
     setPosition(loopPosition());
-    if (way == Relocation::AfterKey) {
-        keyFrame_ = now_;
-        // A note that was struck just now is played again, with the key's new pitch; the guard stops plain repeats.
-        if (struck_ < position_) struck_ = nothingStruck;
-    }
+    if (way != Relocation::AfterEdit) keyFrame_ = now_;
+    // A note that was struck just now is played again, with the key's new pitch; the guard stops plain repeats.
+    if (way == Relocation::AfterKey && struck_ < position_) struck_ = nothingStruck;
     locate();
 }
 

@@ -83,9 +83,9 @@ protected:
         SoundingChanged = 8,
         FirstOwnNotice = 16,
     };
-    // After a key, a start or a jump a note that began up to PhraseClock::catchUp ago is still played; after an edit
-    // only what is still to come.
-    enum class Relocation { AfterKey, AfterEdit };
+    // After a key, a start or a jump a note that began up to PhraseClock::catchUp ago is still played, after a key also
+    // one that was struck already; after an edit only what is still to come.
+    enum class Relocation { AfterKey, AfterJump, AfterEdit };
 
     static bool isAudioThreadKey(int key);
 

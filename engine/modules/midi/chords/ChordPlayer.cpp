@@ -101,10 +101,12 @@ void ChordPlayer::defineChord() {
 
 void ChordPlayer::triggerChord() {
     if (!chord()) return;
+    const Voicing before = voicing_;
     revoice();
     if (isRunning()) {
         treatWrongNotes();
-        jumpTo(position());  // a step of this very frame was played with the old chord too
+        if (voicing_ == before) return;  // the step that has just begun plays it already
+        jumpTo(position());              // a step of this very frame was played with the old chord too
     } else {
         if (firstInLoop(played_.playing().steps, &Step::start) < 0) return;
         picker_ = {};

@@ -213,7 +213,11 @@ bool DrumStepPlayer::setPattern(int pattern) {
 void DrumStepPlayer::tempoChanged(int flags, double jump) {
     takeRequests();
     if (flags & zovPlugin::Transport::Stopped) stop();
-    if (std::abs(jump) > 0.01 || (flags & zovPlugin::Transport::Started)) jumpTo(startPosition(false, false));
+    if (std::abs(jump) <= 0.01 && !(flags & zovPlugin::Transport::Started)) return;
+    const double synced = startPosition(false, false);
+    if (isInStep(position_, synced, patterns[pattern_].length)) return;
+    songHasJumped_ = running_;
+    jumpTo(synced);
 }
 
 void DrumStepPlayer::patchDisabled() {
@@ -275,6 +279,7 @@ void DrumStepPlayer::handleQueuedEvent(QueuedEvent&, int offset) {
     // The next pattern of a chain counts its passes from the start, as if it had played all along.
     if (switchPending_) return resyncPads(offset, std::max(position_ - straightTime(), 0.0) + PhraseClock::catchUp);
     playStep(offset);
+    songHasJumped_ = false;
     played_ = straightTime();
     const bool isLast = step_ == steps_ - 1;
     if (step_ > 0 && !isLast && isChaining()) chainArmed_ = true;
@@ -301,11 +306,14 @@ void DrumStepPlayer::playStep(int offset) {
         hit.pan = 0.5f;
         hit.cutoff = hit.decay = 1;
         switch (guard_.check(static_cast<float>(offset) / stream_->sampleRate(), pad, hit.data2)) {
+            case TriggerGuard::OtherId:
+                send(MidiEvent::NoteOff, hit.data1, atOnce);
+                if (!songHasJumped_) break;
+                [[fallthrough]];  // the hit that was cut belongs to the place that the song has left
             case TriggerGuard::Accepted:
                 N4MidiPart::midiIn(hit);
                 notices_.raise(FirstPadHit << pad);
                 break;
-            case TriggerGuard::OtherId: send(MidiEvent::NoteOff, hit.data1, atOnce); break;
             case TriggerGuard::SameId:
                 debugPrint(DebugMask::Sequencers, "DrumSeq: double trigger detected and blocked [ patt %d, lane %d ]",
                            currentPattern(), pad);

@@ -112,6 +112,7 @@ private:
     int editorPattern_ = 0;  // whose key the editor pressed last
     bool active_ = true, latch_ = false;
     bool stopPending_ = false, switchPending_ = false, chainArmed_ = false;
+    bool songHasJumped_ = false;   // since the last step
     bool stopsAtRelease_ = false;  // the patch was disabled under held keys
 };
 

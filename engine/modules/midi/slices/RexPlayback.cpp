@@ -64,7 +64,8 @@ void RexPlayback::tempoChanged(int flags, double jump) {
     changed();
     takeRequests();
     if (flags & zovPlugin::Transport::Stopped) stop();
-    if (running_ && std::abs(jump) > 0.01 && followsSong()) startPass();
+    if (!running_ || std::abs(jump) <= 0.01 || !followsSong()) return;
+    if (!isInStep(position_, placeInBar(*stream_, clock_.speed()), timing_.loopEnd)) startPass();
 }
 
 void RexPlayback::patchDisabled() {

@@ -126,6 +126,18 @@ TEST_F(ChordProcessor, ChokesOrRetunesWhatNoLongerFits) {
     EXPECT_EQ(retuned[90], (Numbers{1, 2, -3}));
 }
 
+TEST_F(ChordProcessor, StrikesAStepAgainOnlyWithAnotherChord) {
+    load({{0, 0.5f, 8}}, {0, 1});
+    press(dMajor);
+    rig.render(2 * quarter - 100);
+    press({36});
+    rig.render(quarter);
+    lift(dMajor);
+    press(eMinor);
+    rig.render(2000);
+    EXPECT_EQ(startFrames(rig), (Numbers{1200, quarter, 2 * quarter, 3 * quarter, 3 * quarter + 1500}));
+}
+
 TEST_F(ChordProcessor, WaitsNoLongerForItsKeysInASlowerSong) {
     load({{0, 0.5f, 8}}, {0, 1});
     rig.setPlaying(false);

@@ -94,6 +94,25 @@ TEST(Sequencers, KeepToTheBeatWhateverTheTempoDoes) {
         }
 }
 
+// A host tells of the jump with the block that follows it.
+TEST(Sequencers, PlayOnWhereTheSongCyclesInStep) {
+    for (const auto& [type, key, step, note] : steppingParts)
+        for (const int beyondTheEnd : {0, 10, 400, 4000}) {
+            Numbers starts[2];
+            for (const bool cycles : {false, true}) {
+                RunningModule rig(type);
+                loadSteps(rig, type);
+                if (type == std::string("MonoPianoRoll")) rig.choose("GrooveMode", "Random");
+                rig.noteOn(key);
+                rig.render(4 * 24000 + beyondTheEnd);
+                if (cycles) rig.jumpTo(rig.stream.position() - 4);
+                rig.render(24000);
+                starts[cycles] = startFrames(rig, note);
+            }
+            EXPECT_EQ(starts[true], starts[false]) << type << ", " << beyondTheEnd;
+        }
+}
+
 TEST(Sequencers, EndTheHitsThatTheyPassOn) {
     for (const char* type : {"MonoStepSequencer", "SimpleDrumSequencer", "MonoPianoRoll", "PolyPhraseSeq",
                              "ChordProcessor", "SliceSequencer", "RexPlayer", "PhrasePlayer", "TestArp"}) {

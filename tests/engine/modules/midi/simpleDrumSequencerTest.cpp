@@ -72,6 +72,15 @@ TEST_F(DrumSequencer, StartsWithTheSongOnlyWhileThatRuns) {
     EXPECT_EQ(ask<int>(*rig, SequencerKey::Beat), 3);
 }
 
+TEST_F(DrumSequencer, PlaysTheDownbeatOfACycleOverASofterHit) {
+    rig.noteOn(60);
+    rig.render(quarter / 2 + 100);
+    rig.heard.clear();
+    rig.jumpTo(rig.stream.position() - 0.5);
+    rig.render(100);
+    EXPECT_EQ(velocities(rig, hiHat), Numbers{127});
+}
+
 TEST_F(DrumSequencer, ChainsThePatternsOfTheHeldKeys) {
     loadMarkers(3);
     for (const int key : {61, 60, 62}) rig.noteOn(key);
