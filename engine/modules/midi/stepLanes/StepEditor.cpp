@@ -1,6 +1,7 @@
 #include "engine/modules/midi/stepLanes/StepEditor.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <string>
 
 namespace Zov::N4::stepLanes {
@@ -25,7 +26,7 @@ bool StepEditor::edit(PointerCommand command, StepPattern& pattern, const StepPa
     switch (command.code) {
         case PointerCommand::Release:
             pageLock = 0;
-            if (!togglesStep_) break;
+            if (!togglesStep_ || isDragged_) break;
             lane.steps[target_].on ^= 1;
             lane.active = std::ranges::any_of(lane.steps, &StepRecord::on);
             break;
@@ -54,7 +55,7 @@ bool StepEditor::edit(PointerCommand command, StepPattern& pattern, const StepPa
 bool StepEditor::press(int x, int y, StepPattern& pattern, StepView& view) {
     menu_.reset();
     target_ = Nothing;
-    togglesStep_ = false;
+    togglesStep_ = isDragged_ = false;
     if (!isInRows(y)) return false;
     pressY_ = y;
     row_ = y / rowHeight;
@@ -127,8 +128,9 @@ void StepEditor::dragLoop(int x, StepLane& lane, StepView& view) const {
     view.firstStep = (target_ == LoopStart ? lane.loopStart : lane.loopEnd - 1) / shownColumns * shownColumns;
 }
 
-void StepEditor::dragValue(int y, StepLane& lane) const {
+void StepEditor::dragValue(int y, StepLane& lane) {
     if (!togglesStep_ || !lane.active || !lane.steps[target_].on) return;
+    isDragged_ |= std::abs(y - pressY_) > 1;
     StepRecord& step = lane.steps[target_];
     if (lane.type == StepLane::Automation)
         step.value = std::clamp(pressed_.value - 0.02f * static_cast<float>(y - pressY_), -1.0f, 1.0f);

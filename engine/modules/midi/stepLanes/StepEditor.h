@@ -46,11 +46,12 @@ private:
     void openMenu(Menu type);
     void answerMenu(int type, int entry, StepLane& lane) const;
     void dragLoop(int x, StepLane& lane, StepView& view) const;
-    void dragValue(int y, StepLane& lane) const;
+    void dragValue(int y, StepLane& lane);
 
     // The last press.
     int row_ = 0, pressY_ = 0, target_ = Nothing;
     bool togglesStep_ = false;
+    bool isDragged_ = false;  // far enough to be no click
     StepRecord pressed_;
     std::unique_ptr<TextList> menu_;
 

@@ -174,6 +174,9 @@ TEST_F(StepSequencer, ThePointerEditsSteps) {
     edit(Command::Press, 30, 25);
     edit(Command::DragValue, 30, 46);
     EXPECT_EQ(lane().steps[1].velocity, 90);
+    edit(Command::DragValue, 30, 25);
+    edit(Command::Release);
+    EXPECT_EQ(lane().steps[1].on, 1) << "a drag is no click, wherever it ends";
 
     const struct {
         int x, y, type, entries;
