@@ -99,7 +99,7 @@ void PhrasePart::takeRequests() {
 }
 
 void PhrasePart::dropRequests() {
-    requests_.take();
+    requests_.take(~EndAudition);  // a note that sounds still has to end
     requestedStart_.take();
     requestedAudition_.take();
     setEditorHold(false);

@@ -5,6 +5,7 @@
 #include "engine/modules/midi/chords/ChordPattern.h"
 #include "engine/modules/midi/pianoRoll/MonoPianoRollPhrase.h"
 #include "engine/modules/midi/polyPhrase/PolyPhrase.h"
+#include "engine/patterns/PhrasePart.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
 
 using namespace Zov::N4;
@@ -123,6 +124,18 @@ TEST(Sequencers, EndTheHitsThatTheyPassOn) {
         EXPECT_EQ(rig.heldNotes(), 0) << type;
         EXPECT_EQ(rig.noteEnds().size(), 1u) << type;
     }
+}
+
+TEST(Sequencers, EndAnAuditionThoughOtherRequestsAreDropped) {
+    RunningModule rig("MonoPianoRoll");
+    auto& part = dynamic_cast<PhrasePart&>(*rig);
+    part.requestAudition(5);
+    rig.render(100);
+    EXPECT_EQ(rig.heldNotes(), 1);
+    part.requestAuditionEnd();
+    tell(*rig, SequencerKey::PreRender, true);
+    rig.render(100);
+    EXPECT_EQ(rig.heldNotes(), 0);
 }
 
 TEST(Sequencers, StandAnyBar) {
