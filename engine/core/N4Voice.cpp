@@ -1,5 +1,7 @@
 #include "engine/core/N4Voice.h"
 
+#include <utility>
+
 namespace Zov::N4 {
 
 int N4VoiceManager::voiceCount = 10;
@@ -21,9 +23,11 @@ void N4VoicePool::leave(N4Voice* voice) {
 
 bool N4VoicePool::makeRoom() {
     if (active_ < size_) return true;
+    // One that fades out goes first, whatever its last score.
+    const auto rank = [](const N4Voice& voice) { return std::pair(voice.state > N4Voice::Stopped, voice.score); };
     N4Voice* least = newest_;
     for (N4Voice* voice = newest_; voice; voice = voice->nextInPool_)
-        if (voice->score < least->score) least = voice;
+        if (rank(*voice) < rank(*least)) least = voice;
     if (least) least->user->detachVoice(least);
     return active_ < size_;
 }
@@ -91,10 +95,14 @@ void N4VoiceUser::resetAllVoices() {
 N4Voice* N4VoiceUser::allocateVoice() {
     if (!pool_) return nullptr;
     if (const int limit = maxVoices_; limit > 0 && count_ >= limit) {
+        int sounding = 0;  // without those that fade out, or they would cost a new chord its notes
         N4Voice* least = nullptr;
-        for (N4Voice* voice = newest_; voice; voice = voice->next)
-            if (voice->state > N4Voice::Stopped && (!least || voice->score < least->score)) least = voice;
-        if (least) resetVoice(least);
+        for (N4Voice* voice = newest_; voice; voice = voice->next) {
+            if (voice->state == N4Voice::Stopped) continue;
+            ++sounding;
+            if (!least || voice->score < least->score) least = voice;
+        }
+        if (sounding >= limit) resetVoice(least);
     }
     if (!pool_->makeRoom() || idle_.empty()) return nullptr;
     N4Voice* voice = idle_.back();

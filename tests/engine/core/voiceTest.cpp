@@ -79,6 +79,20 @@ TEST(Voices, LimitsResetTheLowestScore) {
     EXPECT_EQ(N4Voices<Voice>(nullptr).allocateVoice(), nullptr);
 }
 
+TEST(Voices, ThoseThatFadeOutLeaveRoomForANewChord) {
+    for (const int limit : {1, 8}) {
+        N4VoicePool pool;
+        Fading user(&pool);
+        user.setMaxVoices(limit);
+        for (int note = 0; note < pool.size(); ++note) play(user, note, 9);
+        user.resetAllVoices();
+        for (int note = 20; note < 20 + limit; ++note) play(user, note, 1);
+        EXPECT_EQ(pool.activeCount(), pool.size());
+        user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
+        EXPECT_EQ(user.voiceCount(), limit);
+    }
+}
+
 TEST(Voices, AllSoundOffEndsThoseOfAnInstrumentThatIgnoresIt) {
     TestEngine engine("<N4Part Type='Thru' Children='1'/><N4Part Type='Tone'/>");
     engine.midi(0x90, 60, 127);
