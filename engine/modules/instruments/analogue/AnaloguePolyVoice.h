@@ -22,7 +22,7 @@ public:
     void legato(const MidiEvent& event);
     void release();
     void stop() { state = Stopped; }
-    void retune(float semitones) { note_.retuning = semitones * semitone; }
+    void retune(float semitones) { note_.retuning += semitones * semitone; }
     void locate(const kxStreamInfo& stream);  // the song has jumped
 
     bool render(float* left, float* right, int frames);  // false when it has ended

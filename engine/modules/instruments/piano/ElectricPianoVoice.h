@@ -14,7 +14,7 @@ public:
 
     void start(const MidiEvent& event, const Settings& settings, int seed);
     void release(const Settings& settings);
-    void retune(float semitones) { retuning_ = std::exp(semitones * semitone); }
+    void retune(float semitones) { retuning_ *= std::exp(semitones * semitone); }
 
     bool render(float* left, float* right, int frames, const Settings& settings);  // false when it has ended
     float activity() const;                                                        // 0..1

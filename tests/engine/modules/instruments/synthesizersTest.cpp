@@ -32,6 +32,21 @@ TEST(Synthesizers, SoundInTheirOwnOctaveAndFollowWheelAndPatch) {
         }
 }
 
+TEST(Synthesizers, RetuningsAddUp) {
+    for (const auto& [type, settings, octaves] : {synthesizers[0], synthesizers[2]}) {
+        Played synth(type, settings);
+        synth.noteOn(72);
+        MidiEvent retune = midiMessage(MidiEvent::Retune, 72, 0);
+        int note = 72 - 12 * octaves;
+        for (const int change : {2, 2, -4}) {
+            retune.pitch = static_cast<float>(change);
+            synth.midi(retune);
+            synth.hear(0.2);
+            EXPECT_NEAR(synth.note(0.2), note += change, 0.03) << type;
+        }
+    }
+}
+
 TEST(Synthesizers, PlayTheNotesOfSequencersUnlessTheyComeTooLate) {
     for (const auto& [type, settings, octaves] : synthesizers) {
         Played synth(type, settings);
