@@ -63,7 +63,7 @@ public:
         path_ = {.noise = Noise(seed), .envelopeShare = 100 / s.sampleRate};
         steps_.clear();
         moveTo(event, s);
-        path_.increment = safeIncrement(pitch_ * s.scoop * s.scoop);
+        path_.increment = safeIncrement(s.bend * pitch_ * s.scoop * s.scoop);
         path_.brightShare = brightGoal_;
         vibratoPhase_ = 3 * path_.noise.bipolar();
         pitchSpeed_ = 0;

@@ -95,7 +95,9 @@ TEST(Synthesizers, AllSoundOffFadesOutQuickly) {
 
 TEST(VocalCords, ScoopsIntoANote) {
     Played voice("VocalCords", steadyVoice + Played::Settings{{"Scoop", 1.}});
-    voice.noteOn(84);
+    voice.patch->setParameter(3, 0.375f);  // an octave down
+    voice.hear(0.01);
+    voice.noteOn(96);
     EXPECT_NEAR(voice.note(0.015), 83, 0.15);
     voice.hear(1);
     EXPECT_NEAR(voice.note(0.1), 84, 0.02);
