@@ -30,12 +30,13 @@ void Membrane::start(const DrumValues& values, const DrumStart& start) {
     excessCycles_ = baseCycles_ * 7 * values[Pitch];
     excessKept_ = start.gliding(0.65f * values[PitchDecay]);
 
+    const float depthRate = std::min(rate, 48000.0f);  // at higher rates it sounds as at 48 kHz
     const auto modulator = [&](int amount) {
         const int shift = amount - FM;
         return Modulator{0,
                          values.real(FMModFreq + shift),
                          values[FMModShape + shift],
-                         0.000007f * rate * 16 * values.squared(amount),
+                         0.000007f * depthRate * 16 * values.squared(amount),
                          start.decaying(5.5f - 5.5f * values[FMDecay + shift]),
                          values.on(FMModPitchTrack + shift)};
     };

@@ -113,6 +113,15 @@ TEST(DrumSynth, NoiseKeepsItsLengthAtHighRates) {
     EXPECT_NEAR(secondsOfHat(96000), secondsOfHat(48000), 0.005);
 }
 
+TEST(DrumSynth, AMembraneIsModulatedAsDeeplyAtHighRates) {
+    const auto sideband = [](float rate) {  // of 400 Hz, modulated by 50
+        const Settings modulated = {
+            {"MKtOn", 1}, {"MKtFreq", 370 / 970.f}, {"MKtPitch", 0}, {"MKtFM", 0.07f}, {"MKtFMModFreq", 0}};
+        return toneDb(Drums(modulated, rate).hit(static_cast<int>(rate / 2)), 450, rate);
+    };
+    EXPECT_NEAR(sideband(96000), sideband(48000), 0.2);
+}
+
 TEST(DrumSynth, DangerousCornersStayInBounds) {
     const Settings corners[] = {
         {{"MSm1On", 1}, {"MSm1Clip", 1}},
