@@ -76,6 +76,7 @@ public:
         const int targetBefore = stepOf(Velo2Target);
         kxDSP::setParameter(index, value);
         edits_.fetch_add(1, std::memory_order_release);
+        if (!isPrepared_ && index < ShownCount) named_[index] = true;
 
         if (index >= ShownCount) {
             moduleValueChanged(index);
@@ -190,9 +191,12 @@ private:
         }
     }
 
-    // A restored sound has all its values already, and only gets its macros.
+    // A restored sound has all its values already, and only gets its macros. Of another one a patch may name the knobs.
     void loadSound() {
         const bool keepsValues = isRestored_;
+        const auto setUnlessNamed = [this](int index, float value) {
+            setParameter(index, named_[index] ? getParameter(index) : value);
+        };
         const auto textOfValue = [this](int index) {
             return getParameterInfo(index)->type->getValueText(getParameter(index));
         };
@@ -204,16 +208,17 @@ private:
         if (settings && !keepsValues) {
             for (const int block : blocks) setParameter(block, 0);
             for (const int index : {Velo, Velo2, Velo2Target})
-                setParameter(index, getParameterInfo(index)->defaultValue);
+                setUnlessNamed(index, getParameterInfo(index)->defaultValue);
             for (const auto [index, value] : parseDrumSettings(*settings)) setParameter(index, value);
         }
         macros_.publish(std::make_unique<DrumMacros>(macros));
         for (int macro = 0; macro < DrumMacros::count && !keepsValues; ++macro)
             if (const MacroSlot& slot = macros.slots[macro]; !slot.targets.empty())
-                setParameter(FirstMacro + macro, slot.defaultKnob);
+                setUnlessNamed(FirstMacro + macro, slot.defaultKnob);
         if (settings) pitchParameter_ = macros.pitchParameter;
         pitchChanged_ = soundChanged_ = true;
         isRestored_ = false;
+        named_ = {};
     }
 
     std::string pitchText() {
@@ -317,6 +322,7 @@ private:
     std::atomic<bool> soundChanged_{false}, pitchChanged_{false};
 
     // The interface thread's.
+    std::array<bool, ShownCount> named_{};  // the values that the patch gave to the sound that is to be loaded
     std::string root_;
     SoundLabel label_{*this};  // category and model say what is loaded
     Answers answers_;

@@ -400,9 +400,11 @@ TEST(DrumSynth, ASavedSoundKeepsItsValuesAndGetsItsMacros) {
     EXPECT_EQ(opened.get("MKtOn"), 0);
     EXPECT_EQ(opened.get("Macro2"), 0.5f);
 
-    RunningModule named("<N4Part Type='DrumSynth'><Model>1</Model></N4Part>");
+    RunningModule named("<N4Part Type='DrumSynth'><Model>1</Model><Velo>0</Velo><Macro1>1</Macro1></N4Part>");
     named.poll();
     EXPECT_EQ(named->getParameter(1), 1);
+    EXPECT_EQ(named.shown("Velo"), "0%");
+    EXPECT_EQ(named.shown("MKtFreq"), "78.0Hz") << "54 Hz, tuned up by the macro";
     EXPECT_EQ(named->getParameter(named.indexOf("MKtOn")), 1);
 }
 
