@@ -86,7 +86,7 @@ bool SlicePlayer::prepare(kxStreamInfo* stream) {
     freeAllVoices();
     settings_.prepare(*stream_);
     settings_.reverseHeld = false;
-    previewSlice_ = previewCountdown_ = -1;
+    previewSlice_ = -1;
     requestedSlice_ = requestedStart_ = 0;
     for (int i = 0; i < ParameterCount; ++i) setParameter(i, getParameter(i));
     settings_.settleCutoff();
@@ -359,6 +359,7 @@ bool SlicePlayer::midiIn(MidiEvent& event) {
         case MidiEvent::PitchState: settings_.setBend(event); return true;
         case MidiEvent::Controller:
             if (note == 120 || note == 123) {
+                stepPreview(false);
                 settings_.reverseHeld = false;
                 forEachVoice([](SliceVoice& voice) { voice.release(false); });
             }
@@ -376,6 +377,11 @@ void SlicePlayer::endNote(int note, bool killed) {
 
 void SlicePlayer::resetVoice(N4Voice* voice) {
     static_cast<SliceVoice*>(voice)->release(true);
+}
+
+void SlicePlayer::resetAllVoices() {
+    stepPreview(false);
+    N4Voices::resetAllVoices();
 }
 
 bool SlicePlayer::playSlice(const MidiEvent& event) {
@@ -418,7 +424,7 @@ void SlicePlayer::stepPreview(bool sounds) {
     const SliceList* list = list_.current();
     const int count = list ? list->count() : 0;
     const int index = previewSlice_ >= 0 && previewSlice_ < count ? previewSlice_ : 0;
-    previewSlice_ = previewCountdown_ = -1;
+    previewSlice_ = -1;
     if (!sounds || count == 0) return;
 
     const bool isLast = index + 1 == count;
@@ -428,7 +434,7 @@ void SlicePlayer::stepPreview(bool sounds) {
             previewInSync_ ? stream_->samplesPerQuarterNote() : 60 / list->tempo * stream_->sampleRate();
         const double length = (list->slices[index + 1].position - list->slices[index].position) * framesPerBeat;
         previewSlice_ = isLast ? 0 : index + 1;
-        previewCountdown_ = static_cast<int>(std::clamp(length + 0.5, 1.0, 2e9));
+        previewCountdown_ += std::clamp(length, 1.0, 2e9);
     }
     playSlice(sliceEvent(PreviewVoice, previewVelocity_, index));
 }
@@ -451,14 +457,19 @@ void SlicePlayer::process(float* const*, float* const* out, int frames, int& fla
         return false;
     });
     takeRequests();
+    const double stretch = tempo_.takeStretch(*stream_);
+    if (previewInSync_) previewCountdown_ *= stretch;
 
     for (int done = 0; done < frames;) {
-        if (previewCountdown_ == 0) stepPreview(true);
-        const int count = previewCountdown_ > 0 ? std::min(previewCountdown_, frames - done) : frames - done;
+        if (previewSlice_ >= 0 && previewCountdown_ < 0.5) stepPreview(true);
+        int count = frames - done;
+        if (previewSlice_ >= 0) {
+            count = static_cast<int>(std::min(previewCountdown_ + 0.5, static_cast<double>(count)));
+            previewCountdown_ -= count;
+        }
         if (newestVoice()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
         const int at = offset + done;
         renderVoices([&](SliceVoice& voice) { return voice.render(out[0] + at, out[1] + at, count); });
-        if (previewCountdown_ > 0) previewCountdown_ -= count;
         done += count;
     }
 }

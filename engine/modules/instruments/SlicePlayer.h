@@ -3,6 +3,7 @@
 
 #include "engine/content/Exchanged.h"
 #include "engine/core/N4PatchContext.h"
+#include "engine/dsp/TempoFollower.h"
 #include "engine/modules/instruments/players/PlayerContent.h"
 #include "engine/modules/instruments/players/SliceVoice.h"
 
@@ -61,6 +62,7 @@ public:
     bool midiIn(MidiEvent& event) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void resetVoice(N4Voice* voice) override;
+    void resetAllVoices() override;
 
     int lastSlice() const { return view_.lastSlice; }  // the one that a note started last; negative before any
 
@@ -117,7 +119,10 @@ private:
     std::array<std::int32_t, 14> shownCells_{};
 
     // The audio thread's.
-    int previewSlice_ = -1, previewCountdown_ = -1, previewVelocity_ = 100;
+    int previewVelocity_ = 100;
+    int previewSlice_ = -1;        // the next one; negative while there is none
+    double previewCountdown_ = 0;  // frames until then
+    TempoFollower tempo_;
 };
 
 }  // namespace Zov::N4

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <thread>
 
@@ -10,9 +11,10 @@
 #include "engine/core/registry.h"
 #include "engine/modules/instruments/SlicePlayer.h"
 #include "engine/modules/instruments/Stretcher.h"
+#include "framework/keyedData.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/content/makeAudio.h"
-#include "tests/engine/modules/rig/RunningModule.h"
+#include "tests/engine/modules/instruments/playing.h"
 #include "tests/support/RealTimeGuard.h"
 #include "tests/support/signals.h"
 
@@ -182,6 +184,24 @@ TEST(SlicePlayer, PlaysANoteThatIsALittleLateOnly) {
     }
 }
 
+TEST(SlicePlayer, ItsPreviewFollowsTheTempoWithinASlice) {
+    double (*const tempos[])(double beat) = {[](double beat) { return beat < 0.5 ? 120. : 60.; },
+                                             [](double beat) { return 120 - 15 * beat; }};
+    for (const auto tempoAt : tempos) {
+        RunningModule player("SlicePlayer");
+        ASSERT_TRUE(player.setText("Content", makeLoop()));
+        player.noteOn(SlicePlayer::PreviewAll);
+        for (int beat = 0; beat < 4; ++beat) {
+            for (float peak = 0; player.stream.position() < beat - 0.1 || peak < 0.02f;) {
+                player.setTempo(tempoAt(player.stream.position()));
+                peak = peakOf(player.render(8));
+            }
+            const double late = (player.stream.position() - beat) * player.stream.samplesPerQuarterNote();
+            EXPECT_NEAR(late, 10, 10) << "frames";
+        }
+    }
+}
+
 TEST(SlicePlayer, PlaysEachSliceOnItsKey) {
     Player player("SlicePlayer");
     ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
@@ -290,6 +310,25 @@ TEST(SlicePlayer, PlaysAllSlicesInTimeWithTheSong) {
     for (int i = 0; i < 5; ++i) {
         const auto part = std::span(sound[0]).subspan(i * beat + 1000, 4000);
         EXPECT_GT(toneDb(part, 300 * (1 + i % 4), rate), levelDb(part) - 1) << i;
+    }
+}
+
+TEST(SlicePlayer, ItsPreviewEndsWithAllOthers) {
+    Player player("SlicePlayer");
+    ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
+    const auto sendToModule = [&](int controller) {
+        MidiEvent event = midiMessage(MidiEvent::Controller, controller, 0);
+        player.module->midiIn(event);
+    };
+    const std::function<void()> ends[] = {[&] { sendToModule(MidiController::AllNotesOff); },
+                                          [&] { sendToModule(MidiController::AllSoundOff); },
+                                          [&] { dynamic_cast<SlicePlayer&>(*player.module).resetAllVoices(); }};
+    for (const auto& end : ends) {
+        player.note(SlicePlayer::PreviewAll, 100);
+        player.render(1000);
+        end();
+        player.render(4 * rate);
+        EXPECT_EQ(player.instance->context().voices->activeCount(), 0);
     }
 }
 
