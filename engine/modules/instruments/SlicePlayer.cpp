@@ -137,7 +137,6 @@ bool SlicePlayer::install(std::unique_ptr<SliceList> list) {
         view_.regionEnd = static_cast<double>(list->slices[list->count() - 1].end) / list->sample->frames;
     }
     ++view_.listVersion;
-    lengthQuarters_ = 4 * list->length();
     list_.publish(std::move(list));
     return true;
 }
@@ -152,6 +151,7 @@ bool SlicePlayer::load(const std::string& path) {
     auto list = std::make_unique<SliceList>(std::move(item));
     file_ = {path, list->sample->describe(), ""};
     contentTempo_ = list->tempo;
+    lengthQuarters_ = 4 * list->length();
     setParameter(OriginalTempo, list->tempo * 0.001f);
     return install(std::move(list));
 }
@@ -208,6 +208,7 @@ bool SlicePlayer::setTempo() {
     if (list && list->count() > 0 && tempo > 1 && std::abs(tempo - contentTempo_) > 0.001f) {
         install(stretchSlices(*list, tempo / contentTempo_));
         contentTempo_ = tempo;
+        lengthQuarters_ = 4 * list_.current()->length();
     }
     return false;
 }

@@ -68,8 +68,7 @@ public:
 
     bool isAudition = false;  // before any file is loaded
 
-private:
-    // The editor reads it as it stands, and writes what part of the waveform it shows.
+    // What key 44 answers: the editor reads it as it stands, and writes what part of the waveform it shows.
     struct View {
         const Slice* slices = nullptr;
         std::int32_t count = 0;
@@ -86,6 +85,7 @@ private:
     };
     static_assert(sizeof(View) == 88);
 
+private:
     bool load(const std::string& path);
     void unload();
     bool install(std::unique_ptr<SliceList> list);  // false for none
@@ -109,7 +109,7 @@ private:
     std::string text_, midi_;  // what was last answered
     View view_;
     std::int32_t keyCount_ = 0;
-    float lengthQuarters_ = 32;  // quarter beats
+    float lengthQuarters_ = 32;  // of the file, in quarter beats
     float contentTempo_ = 120;
 
     std::array<Relaxed<bool>, 3> classes_{true, true, true};

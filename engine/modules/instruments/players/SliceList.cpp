@@ -94,14 +94,14 @@ SliceList::SliceList(const SliceList& other, std::vector<Slice> changed, content
 
 std::string writeSlices(const SliceList& list) {
     // Single precision on both ways brings the same numbers back at every save.
-    const auto millionths = [](float beats) { return static_cast<int>(beats * 1000000.f); };
+    const auto millionths = [](float beats) { return static_cast<long long>(beats * 1000000.f); };
     char line[200];
-    formatString(line, sizeof line, "v30 %d slices %d uBeats: uBeat cue start end rev tail tag lev mute path",
+    formatString(line, sizeof line, "v30 %d slices %lld uBeats: uBeat cue start end rev tail tag lev mute path",
                  list.count(), millionths(list.length()));
     std::string text = line;
     for (const Slice& slice : std::span(list.slices).first(list.count())) {
-        formatString(line, sizeof line, "\r\n%8d %6d %6d %6d %6d %d %d %d %d\t", millionths(slice.position), slice.cue,
-                     slice.start, slice.end, slice.rev, static_cast<int>(slice.tail * 1000), slice.tag,
+        formatString(line, sizeof line, "\r\n%8lld %6d %6d %6d %6d %d %d %d %d\t", millionths(slice.position),
+                     slice.cue, slice.start, slice.end, slice.rev, static_cast<int>(slice.tail * 1000), slice.tag,
                      static_cast<int>(slice.lev * 1000), slice.mute ? 1 : 0);
         text += line;
         text += list.item->path();
@@ -112,7 +112,7 @@ std::string writeSlices(const SliceList& list) {
 namespace {
 
 // Takes the next whole number off the text; false, and 0, when something else stands there.
-bool takeNumber(std::string_view& text, int& number) {
+bool takeNumber(std::string_view& text, auto& number) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
     const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
     if (result.ec != std::errc()) {
@@ -128,7 +128,8 @@ bool takeNumber(std::string_view& text, int& number) {
 std::unique_ptr<SliceList> readSlices(const SliceList& list, std::string_view text) {
     if (text.size() < 8) return nullptr;
     std::string_view head = text.substr(1);
-    int version, count, length;
+    int version, count;
+    long long length, position;  // millionths of a beat
     if (!takeNumber(head, version) || !takeNumber(head, count)) return nullptr;
     if (version < 30 || version > 39 || count < 1 || count > mostSlices) return nullptr;
     head.remove_prefix(std::min(head.find_first_not_of(' '), head.size()));
@@ -141,9 +142,9 @@ std::unique_ptr<SliceList> readSlices(const SliceList& list, std::string_view te
     std::vector<Slice> slices(count + 1);
     for (Slice& slice : std::span(slices).first(count)) {
         while (!text.empty() && text[0] > 0 && text[0] <= 0x20) text.remove_prefix(1);
-        int position, tail, lev, mute;
-        for (int* number :
-             {&position, &slice.cue, &slice.start, &slice.end, &slice.rev, &tail, &slice.tag, &lev, &mute})
+        int tail, lev, mute;
+        takeNumber(text, position);
+        for (int* number : {&slice.cue, &slice.start, &slice.end, &slice.rev, &tail, &slice.tag, &lev, &mute})
             takeNumber(text, *number);
         slice.position = static_cast<float>(position) * 0.000001f;
         slice.tail = static_cast<float>(tail) * 0.001f;

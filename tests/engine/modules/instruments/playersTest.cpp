@@ -6,6 +6,7 @@
 #include <numbers>
 #include <thread>
 
+#include "engine/content/WaveformOverview.h"
 #include "engine/core/FileRecord.h"
 #include "engine/core/N4Instance.h"
 #include "engine/core/registry.h"
@@ -202,6 +203,20 @@ TEST(SlicePlayer, ItsPreviewFollowsTheTempoWithinASlice) {
     }
 }
 
+// Middle C plays the file's root key.
+TEST(SlicePlayer, TransposesByTheRootNoteWhenAsked) {
+    Player player("SlicePlayer");
+    ASSERT_TRUE(player.load(SlicePlayer::Content, makeTone(440, 1, {{"smpl", samplerChunk(55, 0, 0, 0)}})));
+    for (const int semitones : {0, 5}) {
+        player.set(SlicePlayer::UseRootNote, semitones > 0);
+        player.note(48, 100);
+        const auto sound = player.render(rate / 4)[0];
+        EXPECT_GT(toneDb(sound, 440 * std::exp2(semitones / 12.), rate), levelDb(sound)) << semitones;
+        player.note(48, 0);
+        player.render(rate);
+    }
+}
+
 TEST(SlicePlayer, PlaysEachSliceOnItsKey) {
     Player player("SlicePlayer");
     ASSERT_TRUE(player.load(SlicePlayer::Content, makeLoop()));
@@ -257,6 +272,9 @@ TEST(SlicePlayer, KeepsItsSlicesAsText) {
     const std::array<double, 2> places = {0.25, 0.75};
     EXPECT_TRUE(edit(52, places));
     EXPECT_TRUE(text().starts_with("v30 2 slices 2000000 ")) << text();
+    EXPECT_EQ(ask<float>(*player.module, 37), 16) << "the file's own length";
+    EXPECT_TRUE(player.load(SlicePlayer::SliceInfo, "v30 1 slices 4096000000 uBeats"));  // half an hour
+    EXPECT_TRUE(text().starts_with("v30 1 slices 4096000000 ")) << text();
 
     // Damaged texts: refused, or brought into bounds that can be played.
     for (const char* refused : {"v29 1 slices 1 uBeats", "v40 1 slices 1 uBeats", "v30 0 slices 1 uBeats",
@@ -269,6 +287,36 @@ TEST(SlicePlayer, KeepsItsSlicesAsText) {
         EXPECT_LT(peakOf(player.render(20000)[0]), 10);
         player.note(SlicePlayer::PreviewAll, 0);
     }
+}
+
+TEST(SlicePlayer, DrawsChangesAndMovesItsSlices) {
+    RunningModule rig("SlicePlayer", rate);
+    ASSERT_TRUE(rig.setText("Content", makeLoop()));
+    int length = 0;
+    auto& view = *static_cast<SlicePlayer::View*>(const_cast<void*>(rig->getData(44, length)));
+    view.viewStart = 0.375;
+    view.viewLength = 0.5;
+    view.viewCells = 8;
+    std::array<WaveformOverview::Range, 8> cells;
+    ASSERT_TRUE(rig->setData(40, cells.data(), sizeof cells));
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(cells[i].high > 12000, i % 4 == 2) << "a hit in cell " << i;
+
+    rig.noteOn(49);
+    Slice changed = view.slices[0];
+    changed.mute = 1;
+    EXPECT_TRUE(tell(*rig, 49, changed));
+    EXPECT_TRUE(view.slices[1].mute && !view.slices[0].mute) << "the one that was played last";
+    EXPECT_NEAR(view.slices[1].position, 1, 0.01);
+
+    rig.set("OriginalTempo", 0.2f);
+    tell(*rig, 43);
+    EXPECT_NEAR(view.slices[1].position, 2, 0.01);
+    EXPECT_EQ(ask<float>(*rig, 37), 32);
+
+    const std::string shorter = makeTone(700, 1);
+    EXPECT_TRUE(tell(*rig, PatchKey::FileReplaced, FileChange{"loop.wav", shorter.c_str()}));
+    ASSERT_EQ(view.count, 4);
+    EXPECT_EQ(view.slices[3].end, rate);
 }
 
 TEST(SlicePlayer, KeepsTheSlicesOfAMissingFileUntilItIsFound) {
