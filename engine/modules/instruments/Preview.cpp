@@ -1,5 +1,6 @@
 // Plays the sound file that the user has chosen while browsing, in time with the song or at its own speed.
 #include <cmath>
+#include <limits>
 
 #include "engine/core/OutputBuses.h"
 #include "engine/core/commonTypes.h"
@@ -25,6 +26,7 @@ const ParameterRecord parameters[] = {
 };
 
 constexpr int stretcherNote = 60;
+constexpr auto noBar = std::numeric_limits<std::int64_t>::min();
 
 class Preview final : public kxDSP, public N4VoiceOwner {
 public:
@@ -91,6 +93,7 @@ public:
     }
 
     void tempoChanged(int flags, double jump) override {
+        if (jump < 0) bar_ = noBar;  // a song that cycles through one bar never comes to another
         stretcher_.tempoChanged(flags, jump);
         slicePlayer_.tempoChanged(flags, jump);
     }

@@ -380,6 +380,16 @@ TEST(SlicePlayer, ItsPreviewEndsWithAllOthers) {
     }
 }
 
+TEST(Preview, BeginsInASongThatCyclesThroughOneBar) {
+    RunningModule preview("Preview");
+    tell(*preview, 1090, 0);  // into the part's own output
+    preview.render(512);
+    ASSERT_TRUE(preview.setText("Content", makeTone(440, 3)));
+    EXPECT_EQ(peakOf(preview.render(96000 - 512)), 0);
+    preview.jumpTo(0);
+    EXPECT_GT(peakOf(preview.render(12000)), 0.02f);
+}
+
 TEST(Preview, PlaysFilesInTimeAndStopsThem) {
     enum { Play, Pitch, Level, Sync, Duck, Out, Content };
     const std::string first = makeTone(440, 3), second = makeTone(660, 3);
