@@ -10,6 +10,7 @@
 #include <set>
 #include <thread>
 
+#include "engine/core/N4Voice.h"
 #include "engine/core/patchParameters.h"
 #include "tests/engine/modules/suite/Subject.h"
 
@@ -46,6 +47,13 @@ std::map<std::int64_t, std::string> displayOf(Subject& subject, int leftOut) {
 
 void renderQuietly(Subject& subject, int frames) {
     for (int done = 0; done < frames; done += 4800) subject.render(4800);
+}
+
+// Whether a note goes on of itself. What has no voices tells only by its sound.
+bool holdsANote(Subject& subject) {
+    if (auto* const voices = dynamic_cast<N4VoiceUser*>(subject.module))
+        return voices->findVoice([](const N4Voice& voice) { return voice.state > N4Voice::Released; });
+    return subject.isInstrument() && !subject.has(NeverRests) && !subject.isSilent();
 }
 
 }  // namespace
@@ -195,6 +203,7 @@ void usesEveryParameter(const std::string& type) {
             const auto [take, display, subject] = play(index);
             if (distance(expected.sound, take.sound) > 1e-5f) return true;
             if (!firstDifference(expected.events, take.events, 0).empty()) return true;
+            if (subject->isInstrument()) return false;  // it has to be heard: an answer may merely repeat the values
             return std::ranges::any_of(display, [&](const auto& entry) {
                 return entry.second != shown.at(entry.first) && shown.at(entry.first) == shownAgain.at(entry.first);
             });
@@ -295,6 +304,9 @@ void leavesNoNoteHanging(const std::string& type) {
             EXPECT_EQ(subject.heldNotes(), 0) << "round " << round;
             EXPECT_EQ(subject.noteStarts().size(), 0u) << "it plays on in round " << round;
         } else {
+            // One that plays to its end may take its time, but a held bass note would have died away in 24 seconds.
+            for (int seconds = 0; seconds < 10 && holdsANote(subject); ++seconds) renderQuietly(subject, 22050);
+            EXPECT_FALSE(holdsANote(subject)) << "round " << round;
             subject.midi(MidiEvent::Controller, MidiController::AllSoundOff, 0);
             renderQuietly(subject, 22050);
             EXPECT_EQ(subject.instance->context().voices->activeCount(), 0) << "round " << round;

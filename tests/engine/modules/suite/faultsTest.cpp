@@ -5,9 +5,11 @@
 #include <cmath>
 #include <cstring>
 
+#include "engine/core/N4Instrument.h"
 #include "engine/core/N4MidiPart.h"
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
+#include "framework/keyedData.h"
 #include "tests/engine/modules/suite/checks.h"
 
 namespace Zov::N4 {
@@ -28,6 +30,8 @@ enum class Fault {
     DeadParameter,
     DeadChannel,
     HangingNote,
+    HangingKey,
+    RepeatedParameter,
     UncheckedData,
     LostData,
     Race,
@@ -111,21 +115,61 @@ private:
     std::uint8_t sounding_[256] = {};
 };
 
+// A tone while a key is down. The faulty ones hold it for ever, or only repeat a parameter when they are asked.
+class FaultyInstrument final : public N4Instrument {
+public:
+    FaultyInstrument(kxDSP* owner, kxStreamInfo* stream)
+        : N4Instrument(owner, stream, std::span(parameters).first(2)) {}
+
+    const void* getData(int key, int& length) override {
+        answer_ = value(Tone);
+        return key == 77 ? answer(answer_, length) : noAnswer(length);
+    }
+
+private:
+    void reset() override { key_ = phase_ = 0; }
+    void update() override {}
+    bool play(const MidiEvent& event) override {
+        if (startsNote(event))
+            key_ = event.data1;
+        else if (endsAll(event) || (endsNote(event) && fault != Fault::HangingKey))
+            key_ = 0;
+        return true;
+    }
+    bool render(float* left, float* right, int frames) override {
+        const float step = fault == Fault::RepeatedParameter ? 0.01f : 0.01f + 0.01f * value(Tone);
+        for (int i = 0; i < frames && key_ > 0; ++i) {
+            phase_ = std::fmod(phase_ + step, 1.0f);
+            left[i] += value(Level) * phase_;
+            right[i] += value(Level) * phase_;
+        }
+        return key_ > 0;
+    }
+
+    int key_ = 0;
+    float phase_ = 0, answer_ = 0;
+};
+
 using Check = void (*)(const std::string&);
 
-bool catches(Check check, Fault putIn) {
+bool catches(Check check, Fault putIn, const std::string& module = "FaultyEffect") {
     // Entered only now, when the suite has long made its list of modules.
     static const RegisteredModule<FaultyEffect> effect("FaultyEffect", EffectModule);
     static const RegisteredModule<FaultyMidiPart> midiPart("FaultyMidiPart", MidiModule);
+    static const RegisteredModule<FaultyInstrument> instrument("FaultyInstrument", InstrumentModule);
     fault = putIn;
     testing::TestPartResultArray failures;
     const testing::ScopedFakeTestPartResultReporter reporter(&failures);
-    check(check == leavesNoNoteHanging ? "FaultyMidiPart" : "FaultyEffect");
+    check(module);
     return failures.size() > 0;
 }
 
 TEST(TheSuite, CatchesEachFaultAndPassesTheModuleWithoutIt) {
-    const std::pair<Fault, Check> cases[] = {
+    const struct {
+        Fault putIn;
+        Check check;
+        std::string module = "FaultyEffect";
+    } cases[] = {
         {Fault::NotANumber, staysFinite},
         {Fault::Allocation, neitherAllocatesNorPrints},
         {Fault::Printing, neitherAllocatesNorPrints},
@@ -136,13 +180,15 @@ TEST(TheSuite, CatchesEachFaultAndPassesTheModuleWithoutIt) {
         {Fault::NoRest, restsAndWakes},
         {Fault::DeadParameter, usesEveryParameter},
         {Fault::DeadChannel, usesBothChannels},
-        {Fault::HangingNote, leavesNoNoteHanging},
+        {Fault::HangingNote, leavesNoNoteHanging, "FaultyMidiPart"},
+        {Fault::HangingKey, leavesNoNoteHanging, "FaultyInstrument"},
+        {Fault::RepeatedParameter, usesEveryParameter, "FaultyInstrument"},
         {Fault::UncheckedData, survivesDamagedData},
         {Fault::LostData, isSavedAndLoaded},
     };
-    for (const auto& [putIn, check] : cases) {
-        EXPECT_FALSE(catches(check, Fault::None)) << static_cast<int>(putIn);
-        EXPECT_TRUE(catches(check, putIn)) << static_cast<int>(putIn);
+    for (const auto& [putIn, check, module] : cases) {
+        EXPECT_FALSE(catches(check, Fault::None, module)) << static_cast<int>(putIn);
+        EXPECT_TRUE(catches(check, putIn, module)) << static_cast<int>(putIn);
     }
 }
 
