@@ -330,6 +330,15 @@ const void* Stretcher::getData(int key, int& length) {
     }
 }
 
+// What moves on by itself is no part of a patch.
+const void* Stretcher::getSavedData(int index, int& length) {
+    if (index != ViewData) return getData(index, length);
+    savedView_ = view_;
+    savedView_.playPosition = -1.0;
+    savedView_.version = 0;
+    return answerLive(savedView_, length);
+}
+
 // Notes.
 
 bool Stretcher::midiIn(MidiEvent& event) {

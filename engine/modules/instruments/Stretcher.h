@@ -3,12 +3,13 @@
 
 #include "engine/core/N4PatchContext.h"
 #include "engine/core/NoteStack.h"
+#include "engine/core/parameterXml.h"
 #include "engine/modules/instruments/players/PlayerContent.h"
 #include "engine/modules/instruments/players/StretchVoice.h"
 
 namespace Zov::N4 {
 
-class Stretcher final : public kxDSP, public N4Voices<StretchVoice> {
+class Stretcher final : public kxDSP, public N4Voices<StretchVoice>, public SavedSlots {
 public:
     enum Parameter : int {
         Pitch,
@@ -65,6 +66,7 @@ public:
     void tempoChanged(int flags, double jump) override;
     bool setData(int key, const void* bytes, int length) override;
     const void* getData(int key, int& length) override;
+    const void* getSavedData(int index, int& length) override;
     bool midiIn(MidiEvent& event) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void pollObserver() override;
@@ -110,7 +112,7 @@ private:
     Relaxed<bool> isPrepared_ = false;
     StretchSettings settings_;
     PlayerContent file_;
-    View view_;
+    View view_, savedView_;
     float beats_ = 4, sixteenths_ = 16;  // the length of the file, as last answered
     std::int32_t activityStep_ = 0;
     std::atomic<bool> analysePending_{false};

@@ -171,6 +171,43 @@ TEST(Stretcher, RemembersMissingFilesAndPutsOthersInTheirPlace) {
     EXPECT_TRUE(std::string(info).find("(22050 frames)") != std::string::npos) << info;
 }
 
+TEST(Stretcher, TakesUpALateNoteRetunesItAndEndsItAfterThePedal) {
+    RunningModule rig("Stretcher", rate);
+    rig.choose("Mode", "Varispeed");
+    ASSERT_TRUE(rig.setText("Content", makeLoop()));
+    rig.setTempo(100);
+    const auto sounds = [&](double hz) {
+        const auto sound = rig.render(4000)[0];
+        return levelDb(sound) > -50 && toneDb(sound, hz, rate) > levelDb(sound);
+    };
+    MidiEvent late = hit(60), retune = midiMessage(MidiEvent::Retune, 60, 0);
+    late.start = -2;
+    rig.midi(late);
+    EXPECT_TRUE(sounds(900)) << "the third beat";
+    retune.pitch = -12;
+    rig.midi(retune);
+    rig.midi(MidiEvent::Controller, MidiController::Sustain, 127);
+    rig.midi(MidiEvent::Controller, MidiController::AllNotesOff, 0);
+    EXPECT_TRUE(sounds(450));
+    rig.midi(MidiEvent::Controller, MidiController::Sustain, 0);
+    rig.render(rate / 4);
+    EXPECT_TRUE(rig.isSilent());
+}
+
+TEST(Stretcher, IsSavedAlikeWhileItPlays) {
+    RunningModule rig("Stretcher", rate);
+    const std::string bare = rig.save();
+    EXPECT_EQ(rig.load(bare), "");
+    EXPECT_EQ(rig.save(), bare);
+
+    ASSERT_TRUE(rig.setText("Content", makeLoop()));
+    const std::string loaded = rig.save();
+    rig.noteOn(60);
+    rig.render(4000);
+    ASSERT_GT(dynamic_cast<Stretcher&>(*rig).playPosition(), 0);
+    EXPECT_EQ(rig.save(), loaded);
+}
+
 TEST(SlicePlayer, PlaysANoteThatIsALittleLateOnly) {
     for (const auto& [start, sounds] : {std::pair{-0.02f, true}, {-0.03f, false}}) {
         Player player("SlicePlayer");

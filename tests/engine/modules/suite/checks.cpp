@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "engine/core/N4Voice.h"
+#include "engine/core/parameterXml.h"
 #include "engine/core/patchParameters.h"
 #include "tests/engine/modules/suite/Subject.h"
 
@@ -328,9 +329,7 @@ void isSavedAndLoaded(const std::string& type) {
         const std::string again = loaded.save();
         const auto same = std::ranges::mismatch(text, again).in1 - text.begin();
         const auto from = static_cast<std::size_t>(std::max<std::ptrdiff_t>(same - 60, 0));
-        if (!saved.has(SavesACounter)) {
-            EXPECT_EQ(again.substr(from, 120), text.substr(from, 120));
-        }
+        EXPECT_EQ(again.substr(from, 120), text.substr(from, 120));
         loaded.poll();
         loaded.reset();
         const Take expected = saved.play(second / 2);
@@ -425,9 +424,11 @@ void isEditedWhileItRenders(const std::string& type) {
         int length = 0;
         for (const int key : subject.dataKeys) subject->getData(key, length);
         for (int index = 0; index < subject->getParameterCount(true) && edits % 8 == 0; ++index)
-            if (const ParameterRecord* record = subject->getParameterInfo(index); record && record->isDataSlot())
-                if (const std::string bytes = dataOf(*subject, index); !bytes.empty())
-                    subject->setData(index, bytes.data(), static_cast<int>(bytes.size()));
+            if (const ParameterRecord* record = subject->getParameterInfo(index); record && record->isDataSlot()) {
+                const auto saved = savedBytes(*subject, index);
+                const std::vector<char> bytes(saved.begin(), saved.end());
+                if (!bytes.empty()) subject->setData(index, bytes.data(), static_cast<int>(bytes.size()));
+            }
         subject.poll();
     }
     audio.join();

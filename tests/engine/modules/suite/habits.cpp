@@ -194,8 +194,7 @@ const std::map<std::string, Habits> habits = {
     {"Preview", {.traits = PlaysNoNotes | LeavesSoundAlone, .unheard = {"*"}}},  // only auditions sound
     {"SlicePlayer", {.unheard = {"Snap", "Low", "High", "OriginalTempo", "Preview*", "UseRootNote"},  // for editor and audition
                      .note = 49, .setUp = loadLoop}},
-    {"Stretcher", {.traits = SavesACounter,  // its view has a stamp for the editor
-                   .unheard = {"Polyphony", "Test", "GrooveDepth"},  // only stored
+    {"Stretcher", {.unheard = {"Polyphony", "Test", "GrooveDepth"},  // only stored
                    .setUp = loadLoop}},
 
     // instruments: synthesizers

@@ -14,7 +14,6 @@ enum Trait : unsigned {
     LeavesSoundAlone = 1 << 3,  // an effect that only looks, or an instrument without a sound
     PlaysNoNotes = 1 << 4,      // an instrument that keys mean nothing to
     LeavesNotesOn = 1 << 5,     // a MIDI part that starts notes that nobody ends
-    SavesACounter = 1 << 6,     // its saved data tells how often it was changed
 };
 
 struct Habits {
