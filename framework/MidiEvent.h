@@ -68,6 +68,7 @@ enum : std::uint8_t {
     Sustain = 64,
     Sostenuto = 66,
     SoftPedal = 67,
+    PortamentoFrom = 84,  // the note from which the next one slides; from 128 on the last one
     AllSoundOff = 120,
     ResetControllers = 121,
     AllNotesOff = 123,

@@ -12,7 +12,6 @@ namespace Zov::N4 {
 namespace {
 
 constexpr double nothingStruck = -std::numeric_limits<double>::infinity();
-constexpr int portamentoControl = 84;
 
 MidiEvent hit(int number, int velocity, float pan, float cutoff, float decay) {
     MidiEvent event = midiMessage(MidiEvent::Hit, number, velocity);
@@ -416,7 +415,7 @@ void PhrasePart::postNote(const PlannedNote& note) {
 void PhrasePart::strike(QueuedEvent& entry) {
     const auto [guardKey, glides, unused] = entry.values;
     MidiEvent& event = entry.event;
-    if (glides) send(MidiEvent::Controller, portamentoControl, 0x80);
+    if (glides) send(MidiEvent::Controller, MidiController::PortamentoFrom, 0x80);
     const bool isLongPast = event.start * clock_.speed() < -0.5;
     const auto answer = checkRepeat(isLongPast ? -1 - guardKey : guardKey, event.data1);
     if (answer == TriggerGuard::SameId)

@@ -35,4 +35,8 @@ double quantizeOffset(double position, double grid) {
     return passed <= grid - passed ? -passed : grid - passed;
 }
 
+double onGrid(double position, double grid) {
+    return std::floor(position / grid + 0.5) * grid;
+}
+
 }  // namespace Zov::N4

@@ -42,4 +42,7 @@ double grooveOffset(GrooveMode mode, double position, double barLength, const Re
 // The way to the nearest line of the grid, the earlier of two that are as near; 0 for a grid below 0.1.
 double quantizeOffset(double position, double grid);
 
+// The nearest line of the grid, the later of two that are as near.
+double onGrid(double position, double grid);
+
 }  // namespace Zov::N4

@@ -106,7 +106,7 @@ private:
         } else if (endsAll(event)) {
             held_.clear();
             resetAllVoices();
-        } else if (isController(event, portamentoControl)) {
+        } else if (isController(event, MidiController::PortamentoFrom)) {
             glideFrom_ = event.data2 < 128 ? event.data2 : lastNote_;
         } else if (isController(event, MidiController::ResetControllers)) {
             settings_.bend = tuning_;

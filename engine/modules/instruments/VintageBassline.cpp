@@ -152,7 +152,7 @@ private:
         } else if (isController(event, MidiController::Volume)) {
             volume_ = Bass::volumeOf(event.data2);
             changed();
-        } else if (isController(event, portamentoControl)) {
+        } else if (isController(event, MidiController::PortamentoFrom)) {
             if (event.data2 < 128) voice_.targetPitch = voice_.pitch = Bass::hertzOf(event.data2) / sampleRate_;
             voice_.hasStartPitch = true;
         } else {

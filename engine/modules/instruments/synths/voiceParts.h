@@ -9,8 +9,6 @@ namespace Zov::N4 {
 // Pitches are natural logarithms of frequency ratios.
 constexpr float semitone = 0.057762265f;
 
-constexpr int portamentoControl = 84;  // its value is the note from which the next one slides; from 128 on the last one
-
 // Keeps an oscillator's cycles a frame where its phase neither stands nor runs away.
 inline float safeIncrement(float increment) {
     return increment > 1e-6f ? std::min(increment, 0.45f) : 1e-6f;

@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "engine/patterns/randomizing.h"
+
 namespace Zov::N4::chords {
 namespace {
 
@@ -130,7 +132,7 @@ void generate(ChordPattern& pattern, float depth, Noise& noise) {
 }  // namespace
 
 void ChordSeqRandomize::apply(ChordPattern& pattern, Noise& noise) const {
-    const float depth = amount < 0.33f ? 0.1f : amount < 0.66f ? 0.5f : 1;
+    const auto depth = static_cast<float>(remotenessOf(amount));
     if (arpeggio) generate(pattern, depth, noise);
     for (Step& step : pattern.steps) {
         if (step.code == 0) continue;

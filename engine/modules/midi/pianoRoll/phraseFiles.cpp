@@ -5,14 +5,11 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/patterns/groove.h"
 #include "framework/MidiEvent.h"
 
 namespace Zov::N4::pianoRoll {
 namespace {
-
-double onGrid(double time, double grid) {
-    return std::floor(time / grid + 0.5) * grid;
-}
 
 double distanceToGrid(double time, double grid) {
     return std::abs(time - onGrid(time, grid));

@@ -1,24 +1,15 @@
 #include "engine/modules/midi/pianoRoll/phraseGenerator.h"
 
-#include <algorithm>
-#include <array>
 #include <cmath>
-#include <numeric>
 
 #include "engine/dsp/gaussianRandom.h"
-#include "engine/patterns/phraseLists.h"
 #include "engine/patterns/phraseTemplates.h"
+#include "engine/patterns/randomizing.h"
 
 namespace Zov::N4::pianoRoll {
 namespace {
 
 using phraseTemplates::Beat, phraseTemplates::Melody, phraseTemplates::Rhythm;
-
-int rootOf(const Phrase& phrase) {
-    std::array<int, 12> uses{};
-    for (const Note& note : phrase.notes) ++uses[pitchClass(note.pitch)];
-    return static_cast<int>(std::ranges::max_element(uses) - uses.begin());
-}
 
 void dropFrom(Phrase& phrase, float time) {
     while (!phrase.notes.empty() && phrase.notes.back().start >= time) phrase.notes.pop_back();
@@ -35,7 +26,7 @@ public:
         const Rhythm& secondRhythm = pickRhythm(noise_.unit() * depth);
         const Phrase second = buildPhrase(secondRhythm, pickMelody(noise_.unit() * depth));
         Phrase invented = crossPhrases(first, second, noise_.unit() * depth);
-        harmonize(invented);
+        fitToKey(invented.notes, model_.notes, noise_);
 
         const float brevity = noise_.unit();
         for (float motif = brevity > 0.8f ? 1 : brevity > 0.6f ? 2 : 4; motif < longestPhrase; motif *= 2)
@@ -94,21 +85,6 @@ private:
         return result;
     }
 
-    // The templates are in C minor: they move to the model's mode, root and octave.
-    void harmonize(Phrase& phrase) {
-        const int root = rootOf(model_);
-        bool major = noise_.unit() > 0.7f;
-        for (const Note& note : model_.notes) {
-            const int interval = pitchClass(note.pitch - root);
-            if (interval == 3 || interval == 8) major = false;
-            if (interval == 4 || interval == 9) major = true;
-        }
-        for (Note& note : phrase.notes)
-            if (major && (pitchClass(note.pitch) == 3 || pitchClass(note.pitch) == 8)) ++note.pitch;
-        const int shift = root - rootOf(phrase) + 12 * ((model_.lowest() - phrase.lowest()) / 12);
-        for (Note& note : phrase.notes) note.pitch += note.pitch + shift < 0 ? shift + 12 : shift;
-    }
-
     void repeatMotif(Phrase& phrase, float length) const {
         dropFrom(phrase, length);
         const Phrase motif = phrase;
@@ -127,13 +103,9 @@ private:
 
 void randomizePhrase(Phrase& phrase, const RandomizeSettings& settings, double grid, Noise& noise) {
     const float depth = settings.depth;
-    if (settings.phrase && !phrase.notes.empty())
-        phrase = Generator(phrase, grid, noise).generate(depth < 0.33f ? 0.1 : depth < 0.66f ? 0.5 : 1);
+    if (settings.phrase && !phrase.notes.empty()) phrase = Generator(phrase, grid, noise).generate(remotenessOf(depth));
 
-    const auto moved = [&](float value) {
-        const float way = noise.bipolar() * depth;
-        return std::clamp(value + way * (way >= 0 ? 1 - value : value), 0.0f, 1.0f);
-    };
+    const auto moved = [&](float value) { return nudged(value, noise.bipolar() * depth); };
     for (Note& note : phrase.notes) {
         if (settings.level) note.velocity = moved(note.velocity);
         if (settings.filter) note.filter = moved(note.filter);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/patterns/groove.h"
+
 namespace Zov::N4::polyPhrase {
 
 float PhraseRecorder::startFor(double position, const Loop& loop) const {

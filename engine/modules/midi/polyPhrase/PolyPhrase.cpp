@@ -33,10 +33,6 @@ int ontoKeys(std::int64_t pitch) {
     return static_cast<int>(pitch > highestKeyPitch ? topOctave + (pitch - topOctave) % 12 : pitch);
 }
 
-double onGrid(double time, double grid) {
-    return std::floor(time / grid + 0.5) * grid;
-}
-
 std::optional<PolyPhrase> PolyPhrase::read(ImageView image) {
     ImageHead head;
     if (!takeFrom(image, head) || head.count < 0 || head.count > capacity) return {};

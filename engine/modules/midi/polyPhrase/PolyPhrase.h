@@ -57,7 +57,4 @@ struct PolyPhrase {
 
 int ontoKeys(std::int64_t pitch);  // into 0..79, by octaves
 
-// The nearest line of a grid, the later of two that are as near.
-double onGrid(double time, double grid);
-
 }  // namespace Zov::N4::polyPhrase

@@ -7,14 +7,13 @@
 #include <numeric>
 
 #include "engine/dsp/gaussianRandom.h"
-#include "engine/patterns/phraseLists.h"
 #include "engine/patterns/phraseTemplates.h"
+#include "engine/patterns/randomizing.h"
 
 namespace Zov::N4::polyPhrase {
 namespace {
 
 using Notes = std::vector<Note>;
-using Histogram = std::array<int, 12>;
 
 constexpr double chordSpread = 0.05;  // units within which notes start together
 
@@ -59,24 +58,9 @@ struct Key {
     bool has(int pitch) const { return std::ranges::count(scales[scale], pitchClass(pitch - root)) > 0; }
 };
 
-Histogram pitchClassesOf(const Notes& notes) {
-    Histogram counts{};
-    for (const Note& note : notes) ++counts[pitchClass(note.pitch)];
-    return counts;
-}
-
-int commonestPitchClass(const Notes& notes) {
-    const Histogram counts = pitchClassesOf(notes);
-    return static_cast<int>(std::ranges::max_element(counts) - counts.begin());
-}
-
-int lowestPitchOf(const Notes& notes) {
-    return std::ranges::min(notes, {}, &Note::pitch).pitch;
-}
-
 // The narrowest that has all notes; the last scale has any.
 Key keyOf(const Notes& notes) {
-    const Histogram counts = pitchClassesOf(notes);
+    const auto counts = countPitchClasses(notes);
     for (int scale = 0; scale + 1 < scaleCount; ++scale)
         for (int root = 0; root < 12; ++root) {
             const auto add = [&](int sum, int degree) { return sum + counts[(root + degree) % 12]; };
@@ -207,7 +191,7 @@ private:
     Notes varied(const Notes& layer) {
         const Notes adventurous = makeBar(layer, 0.5 + 0.5 * upToDepth()), alike = makeBar(layer, upToDepth());
         Notes fresh = blend(adventurous, alike, upToDepth());
-        fitToKey(fresh, layer);
+        fitToKey(fresh, layer, noise_);
         const float brevity = noise_.unit();
         if (brevity > 0.8f) repeatTo(fresh, 1);
         if (brevity > 0.6f) repeatTo(fresh, 2);
@@ -252,22 +236,6 @@ private:
         return blended;
     }
 
-    // From the templates' minor key to the layer's mode, commonest note and octave.
-    void fitToKey(Notes& fresh, const Notes& layer) {
-        const int tonic = commonestPitchClass(layer);
-        bool major = noise_.unit() > 0.7f;
-        for (const Note& note : layer) {
-            const int degree = pitchClass(note.pitch - tonic);
-            if (degree == 3 || degree == 8) major = false;
-            if (degree == 4 || degree == 9) major = true;
-        }
-        for (Note& note : fresh)
-            if (major && (pitchClass(note.pitch) == 3 || pitchClass(note.pitch) == 8)) ++note.pitch;
-
-        const int shift = (lowestPitchOf(layer) - lowestPitchOf(fresh)) / 12 * 12 + tonic - commonestPitchClass(fresh);
-        for (Note& note : fresh) note.pitch += note.pitch + shift < 0 ? shift + 12 : shift;
-    }
-
     const PolyPhrase& phrase_;
     const double depth_;
     Noise& noise_;
@@ -277,15 +245,11 @@ private:
 
 void randomizePhrase(PolyPhrase& phrase, const RandomizeSettings& settings, Noise& noise) {
     if (settings.phrase && !phrase.notes.empty()) {
-        const double depth = settings.amount < 0.33f ? 0.1 : settings.amount < 0.66f ? 0.5 : 1;
-        PolyPhrase result = PolyPhraseRandomize(phrase, depth, noise).recompose();
+        PolyPhrase result = PolyPhraseRandomize(phrase, remotenessOf(settings.amount), noise).recompose();
         if (std::ranges::any_of(result.notes, [&](const Note& note) { return phrase.loop.contains(note.start); }))
             phrase = std::move(result);
     }
-    const auto vary = [&](float& value) {
-        const float push = noise.bipolar() * settings.amount;
-        value += push * (push >= 0 ? 1 - value : value);
-    };
+    const auto vary = [&](float& value) { value = nudged(value, noise.bipolar() * settings.amount); };
     for (Note& note : phrase.notes) {
         if (settings.level) vary(note.velocity);
         if (settings.cutoff) vary(note.cutoff);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/patterns/groove.h"
 #include "engine/patterns/phraseLists.h"
 
 namespace Zov::N4::polyPhrase {

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/patterns/groove.h"
+#include "engine/patterns/randomizing.h"
+
 namespace Zov::N4::slices {
 namespace {
 
@@ -17,7 +20,7 @@ int wholeUpTo(float value, int most) {
 // Never on the loop's end or the pattern's, where it wouldn't be heard.
 float snapped(double position, double grid, float loopEnd) {
     constexpr double slack = 1e-4;
-    const double line = nearestLine(position, grid);
+    const double line = onGrid(position, grid);
     for (const double end : {loopEnd, longestPattern})
         if (line > end - slack && std::min(position, line) < end + slack)
             return static_cast<float>(std::floor((end - slack) / grid) * grid);
@@ -37,7 +40,7 @@ void skew(SlicePattern& pattern, const RandomizeSettings& settings, Noise& noise
     for (SliceEvent& event : pattern.events) {
         for (const auto& [isOn, which] : values) {
             const float share = isOn ? noise.bipolar() * settings.depth : 0, value = event.get(which);
-            if (share != 0) event.set(which, value + share * (share > 0 ? 1 - value : value));
+            if (share != 0) event.set(which, nudged(value, share));
         }
         if (!settings.reverse) continue;
         const float draw = noise.bipolar();

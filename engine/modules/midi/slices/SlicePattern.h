@@ -65,8 +65,4 @@ private:
     bool isStraight() const;  // every slice once, in their order
 };
 
-inline double nearestLine(double position, double grid) {
-    return static_cast<std::int64_t>(position / grid + 0.5) * grid;
-}
-
 }  // namespace Zov::N4::slices

@@ -166,7 +166,7 @@ void SlicePlayback::record(int slice) {
     if (!isRunning()) trigger(currentPattern());
     const Loop played = loop();
     const double grid = editGrid();
-    double line = nearestLine(std::clamp<double>(loopPosition(), played.start, played.end - 0.05), grid);
+    double line = onGrid(std::clamp<double>(loopPosition(), played.start, played.end - 0.05), grid);
     if (line > played.end - 1e-4 || line < played.start) line = played.start;  // a key just before the next pass
     const auto position = static_cast<float>(line);
     recorded_.push({currentPattern(), position, slice, false});
