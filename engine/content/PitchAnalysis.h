@@ -1,6 +1,8 @@
 // The pitch of a sample through time.
 #pragma once
 
+#include <span>
+
 #include "engine/content/Sample.h"
 #include "framework/interfaces.h"
 

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "engine/content/BeatAnalysis.h"
 #include "framework/text.h"
 
 namespace Zov::N4 {
@@ -56,11 +55,6 @@ void Sample::setLoop(std::int64_t start, std::int64_t end) {
     auto* const data = static_cast<char*>(buffer_.get());
     for (int i = 0; i < guardFrames; ++i)
         std::memcpy(data + size_ + i * bytes, data + (start + i % loopLength) * bytes, bytes);
-}
-
-std::span<const float> Sample::slicePositions() const {
-    const auto* beats = static_cast<const BeatAnalysis*>(find(BeatAnalysis::tag));
-    return beats ? std::span(beats->positions) : std::span<const float>();
 }
 
 std::string Sample::describe() const {

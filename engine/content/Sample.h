@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <span>
 
 #include "engine/content/content.h"
 
@@ -50,9 +49,6 @@ public:
     float fineTune() const { return zone_.fineTune; }
     void setPitch(int rootKey, float fineTune);
     void setLoop(std::int64_t start, std::int64_t end);  // no loop unless 0 <= start < end <= frames
-
-    // Slice positions in beats, one more than there are slices; empty until a beat analysis is attached.
-    std::span<const float> slicePositions() const;
 
     // "16 bit, 2 channel, 44100 Hz, 3.2 sec (141120 frames), 120.0 bpm"
     std::string describe() const;

@@ -20,9 +20,8 @@ TEST(SampleREX, ReadsLoopsThroughTheLibrary) {
     Sample& loop = *item->sample();
     EXPECT_EQ(loop.describe(), "16 bit, 2 channel, 44100 Hz, 0.2 sec (8000 frames), 120.0 bpm");
     EXPECT_EQ(loop.floats()[300], 300 / 65536.f);
-    const auto positions = loop.slicePositions();
-    EXPECT_EQ(std::vector(positions.begin(), positions.end()), (std::vector<float>{0, 1, 2, 3, 4}));
     ASSERT_TRUE(loop.find(BeatAnalysis::tag));
+    EXPECT_EQ(loop.analysis<BeatAnalysis>().positions, (std::vector<float>{0, 1, 2, 3, 4}));
     EXPECT_EQ(loop.analysis<BeatAnalysis>().slices[3].onset, 6000);
 
     // Importers give the library back once too often when the loop was there already.

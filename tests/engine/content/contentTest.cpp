@@ -123,7 +123,8 @@ TEST(ContentStore, ServesThreadsSideBySide) {
                 Sample* const sample = item ? item->sample() : nullptr;
                 // Both threads see the same analysis, whoever made it.
                 if (!sample || &sample->analysis<BeatAnalysis>() != sample->find(BeatAnalysis::tag) ||
-                    sample->slicePositions().size() < 2 || sample->analysis<PitchAnalysis>().pitchAt(0) <= 0)
+                    sample->analysis<BeatAnalysis>().positions.size() < 2 ||
+                    sample->analysis<PitchAnalysis>().pitchAt(0) <= 0)
                     ++failures;
                 struct Node : content::RetireNode {
                     explicit Node(std::atomic<int>& count) : count(count) {}

@@ -23,7 +23,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     check(sample->loopLength >= 0 && sample->loopLength <= sample->loopEnd && sample->loopEnd <= sample->frames);
 
     // The analyses read every frame.
-    check(sample->analysis<BeatAnalysis>().tempo > 0 && sample->slicePositions().size() >= 2);
+    const auto& beats = sample->analysis<BeatAnalysis>();
+    check(beats.tempo > 0 && beats.positions.size() >= 2);
     sample->analysis<WaveformOverview>();
     if (sample->frames < 20000)
         check(PitchAnalysis::valid(sample->analysis<PitchAnalysis>().entries(), sample->frames, sample->rate));
