@@ -53,12 +53,17 @@ Benchmark::Benchmark(std::string name, std::function<void()> run) {
 }
 
 void show(const std::string& name, double value, const std::string& unit, Goal goal) {
-    const bool reached = value >= goal.least && value <= goal.most;  // not when NaN
-    allReached = allReached && reached;
-    char text[40] = "-";
-    if (std::isfinite(goal.least)) std::snprintf(text, sizeof text, "at least %g", goal.least);
-    if (std::isfinite(goal.most)) std::snprintf(text, sizeof text, "at most %g", goal.most);
-    std::printf("%-48s %10.4g %-28s %-16s %s\n", name.c_str(), value, unit.c_str(), text, reached ? "ok" : "short");
+    std::printf("%-48s %10.4g ", name.c_str(), value);
+    if (std::isfinite(goal.least) || std::isfinite(goal.most)) {
+        const bool reached = value >= goal.least && value <= goal.most;  // not when NaN
+        allReached = allReached && reached;
+        char text[40];
+        if (std::isfinite(goal.least)) std::snprintf(text, sizeof text, "at least %g", goal.least);
+        if (std::isfinite(goal.most)) std::snprintf(text, sizeof text, "at most %g", goal.most);
+        std::printf("%-28s %-16s %s\n", unit.c_str(), text, reached ? "ok" : "short");
+    } else {
+        std::printf("%s\n", unit.c_str());
+    }
     std::fflush(stdout);
 }
 

@@ -27,7 +27,7 @@ inline Goal atMost(double value) {
     return {.most = value};
 }
 
-// Prints a figure and whether it reaches its goal.
+// Prints a figure and, where it has a goal, whether it reaches it.
 void show(const std::string& name, double value, const std::string& unit, Goal goal = {});
 
 // The shortest of several measurements: what the work costs when nothing disturbs it.

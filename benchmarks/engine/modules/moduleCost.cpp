@@ -40,6 +40,12 @@ private:
     std::string before_;
 };
 
+int indexOfKey(kxDSP& module, const std::string& key) {
+    for (int i = 0; i < module.getParameterCount(true); ++i)
+        if (const ParameterRecord* record = module.getParameterInfo(i); record->key && key == record->key) return i;
+    throw std::invalid_argument("no parameter " + key);
+}
+
 // An engine with one part, or with none.
 class Stage {
 public:
@@ -64,7 +70,7 @@ public:
                                           Clock::duration::max());
         const auto enough = Clock::now() + std::chrono::milliseconds(150);
         for (int passage = 0; passage < 10 || Clock::now() < enough; ++passage) {
-            restart(playing.keys);
+            restart(playing);
             for (std::size_t i = 0; i < best.size(); ++i)
                 best[i] = std::min(best[i], timeStretch(static_cast<int>(i) * stretch % noiseFrames));
         }
@@ -73,14 +79,15 @@ public:
     }
 
 private:
-    void restart(const std::vector<int>& keys) {
+    void restart(const Playing& playing) {
         MidiEvent allOff = midiMessage(MidiEvent::Controller, MidiController::AllNotesOff, 0);
         instance_->midiIn(allOff);
         instance_->pollObserver();
         patch_->freeAllVoices();
         stream_.setPosition(0);
         patch_->prepare(nullptr);
-        for (const int key : keys) {
+        for (const auto& [key, value] : playing.values) module().setParameter(indexOfKey(module(), key), value);
+        for (const int key : playing.keys) {
             MidiEvent event = midiMessage(MidiEvent::NoteOn, key, 100);
             instance_->midiIn(event);
         }
@@ -111,12 +118,6 @@ private:
     bool sounded_ = false;
 };
 
-int indexOfKey(kxDSP& module, const std::string& key) {
-    for (int i = 0; i < module.getParameterCount(true); ++i)
-        if (const ParameterRecord* record = module.getParameterInfo(i); record->key && key == record->key) return i;
-    throw std::invalid_argument("no parameter " + key);
-}
-
 }  // namespace
 
 PlayedAs::PlayedAs(const std::string& type, Playing playing) {
@@ -133,7 +134,6 @@ ModuleCost moduleCost(const std::string& type, const Playing& playing) {
     const auto children = parseXml("<Parts>" + playing.children + "</Parts>").value().children.size();
     Stage stage("<N4Part Type='" + type + "' Children='" + std::to_string(children) + "'/>" + playing.children, block,
                 effect);
-    for (const auto& [key, value] : playing.values) stage.module().setParameter(indexOfKey(stage.module(), key), value);
     if (playing.setUp) playing.setUp(stage.module());
 
     const double seconds =

@@ -19,8 +19,8 @@
 #include "framework/kxDSP.h"
 
 struct Playing {
-    std::vector<std::pair<std::string, float>> values = {};    // by key, normalised
-    std::function<void(kxDSP&)> setUp = {};                    // after the values: for patterns and files
+    std::vector<std::pair<std::string, float>> values = {};    // by key, normalised; set after each reset
+    std::function<void(kxDSP&)> setUp = {};                    // once, before the values: for patterns and files
     std::vector<int> keys = {48, 52, 55, 59, 62, 65, 69, 72};  // held from the start
     double seconds = 2;                                        // from a reset; the cost is the mean over this time
     std::string children = {};                                 // parts below the module, as N4Part elements
