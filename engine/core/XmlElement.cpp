@@ -72,7 +72,7 @@ void writeElement(std::string& out, const XmlElement& element, int depth) {
         return;
     }
     out += ">";
-    writeText(out, element.text);
+    writeText(out, element.children.empty() ? element.text : trimmed(element.text));  // as it is read
     if (!element.children.empty()) {
         out += "\n";
         for (const XmlElement& child : element.children) writeElement(out, child, depth + 1);
