@@ -11,10 +11,12 @@
 #include <vector>
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size);
+extern "C" __attribute__((weak)) int LLVMFuzzerInitialize(int* argc, char*** argv);  // a target may do without
 
 using Bytes = std::vector<char>;
 
 int main(int argc, char** argv) {
+    if (LLVMFuzzerInitialize) LLVMFuzzerInitialize(&argc, &argv);
     const std::string current = std::string(argv[0]) + ".input";
     std::cout << "The input at work is kept in " << current << std::endl;
     const auto run = [&](const Bytes& bytes) {
@@ -23,8 +25,9 @@ int main(int argc, char** argv) {
     };
 
     std::vector<Bytes> inputs{Bytes{}};
-    if (argc > 1 && std::filesystem::exists(argv[1])) {
-        for (const auto& entry : std::filesystem::directory_iterator(argv[1])) {
+    for (int i = 1; i < argc; ++i) {
+        if (!std::filesystem::exists(argv[i])) continue;
+        for (const auto& entry : std::filesystem::directory_iterator(argv[i])) {
             std::ifstream file(entry.path(), std::ios::binary);
             inputs.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
         }
