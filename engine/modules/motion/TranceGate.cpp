@@ -208,6 +208,7 @@ private:
 
     Lanes nextLevels(int frame) {
         Envelope& e = envelope_;
+        ++e.frames;
         e.phase += e.phaseStep;
         e.attack += e.phaseStep * attackRate_;
         if (e.phase > 1) [[unlikely]]
@@ -226,9 +227,7 @@ private:
         Envelope& e = envelope_;
         const auto left = static_cast<float>(1 - e.phase), before = left * e.levelBefore;
         const float frames = std::floor(0.002f * sampleRate_ * before) + 1.01f;
-        const float phaseStep = std::max(left / frames, e.phaseStep);
-        energy_ *= e.phaseStep / phaseStep;  // as much as the whole step would have had
-        e.phaseStep = phaseStep;
+        e.phaseStep = std::max(left / frames, e.phaseStep);
         const float heard = static_cast<float>(std::min(e.attack, 1.0)) * e.level;
         e.levelStep = std::min(before, e.level - heard) / frames;
         e.level = heard;
@@ -237,7 +236,7 @@ private:
 
     void startStep(int frame) {
         // How far the step that ends lay above -40 dB, as the logarithm of its power.
-        const float power = envelope_.phaseStep * (energy_[0] + energy_[1]);
+        const float power = (energy_[0] + energy_[1]) / envelope_.frames;
         const float loudness = std::log(std::max(power, 1e-4f) / 1e-4f);
         energy_ = StereoFrame{};
 
@@ -274,7 +273,7 @@ private:
         if (pace > 1 && now + length / pace < earliestEnd()) pace = 1;  // or it would start a second time
         envelope_.phaseStep =
             length > 0 ? static_cast<float>(pace / (length * stream_->samplesPerQuarterNote())) : 0.01f;
-        envelope_.phase = envelope_.attack = envelope_.levelStep = 0;
+        envelope_.phase = envelope_.attack = envelope_.levelStep = envelope_.frames = 0;
         return place;
     }
 
@@ -309,6 +308,7 @@ private:
         float phaseStep = 1;  // as a float it is the same however the song's position was rounded
         float gate = 0, level = 0, levelBefore = 0;
         float levelStep = 0;  // per frame, while a step ends early
+        float frames = 0;     // since the step began
     };
 
     std::array<GatePattern, patternCount> patterns_;

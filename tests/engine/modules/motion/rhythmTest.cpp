@@ -237,6 +237,16 @@ TEST(TranceGate, ALongerAttackLeavesTheOpenStepAlone) {
     EXPECT_NEAR(module.process(constant(1))[0][0], 1, 0.001);
 }
 
+TEST(TranceGate, AJumpAfterSilenceLeavesTheFilterClosed) {
+    const auto level = [](int framesBefore) {
+        SetModule module("TranceGate", {{"Cutoff", 0.15}, {"EnvMod", 0.8}});
+        module.process(silence(framesBefore));
+        module.jumpTo(0);
+        return levelDb(module.process(noise(3000, 0.1f))[0]);
+    };
+    EXPECT_NEAR(level(5 * sixteenth / 2), level(0), 1);
+}
+
 TEST(TranceGate, SwingStartsEveryStepOnce) {
     for (const auto& [rate, frames] : {std::pair("1/16 note", 6000), {"1/8 note", 12000}, {"1/2 note", 48000}})
         for (const double swing : {0.3, 0.8, 1.0}) {
