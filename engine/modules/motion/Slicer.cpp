@@ -72,8 +72,9 @@ public:
     void tempoChanged(int flags, double jump) override {
         N4Effect::tempoChanged(flags, jump);
         const double cycle = patternLength() * (chosenSlots().gains ? 2 : 1);
-        if ((flags & zovPlugin::Transport::Started) || !keepsGrid(jump, cycle))
-            untilSlot_ = fade_ < 1 ? (1 - fade_) / fadeStep_ : 0;  // a crossfade that is cut short clicks
+        if (!(flags & zovPlugin::Transport::Started) && keepsGrid(jump, cycle)) return;
+        untilSlot_ = fade_ < 1 ? (1 - fade_) / fadeStep_ : 0;  // a crossfade that is cut short clicks
+        tap_.delay += std::exchange(tap_.reversed, 0);         // the next slot runs backwards from now
     }
 
 private:

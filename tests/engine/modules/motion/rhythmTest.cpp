@@ -364,6 +364,16 @@ TEST(Slicer, GoesOnAfterARunBackwardsBeyondItsMemory) {
         EXPECT_NEAR(out[static_cast<int>(seconds * 8000)], level, 1e-4) << seconds;
 }
 
+TEST(Slicer, ACycleWithoutTheFirstSlotDoesntRunBackwardsForEver) {
+    WarmModule module("Slicer", {{"Pattern", "<<<<"}, {"StepLength", "1/2"}}, 8000);
+    float last = 0;
+    for (int cycle = 0; cycle < 5; ++cycle) {
+        module.jumpTo(4);
+        last = module.process(constant(2 * 8000))[0].back();
+    }
+    EXPECT_NEAR(last, 1, 1e-4);
+}
+
 TEST(Stutter, SweepRaisesEachRepeat) {
     WarmModule module("Stutter", {{"IntervalLength", "1/4"}, {"NumSteps", "4"}, {"Sweep", 1}, {"Width", 1}});
     const auto out = module.process(sine(4 * sixteenth, 1000));
