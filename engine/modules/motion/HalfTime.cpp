@@ -121,7 +121,7 @@ private:
             below_.set(i, ring_[0]);
             above_.set(i, ring_[0]);
             loop_.set(i, readLoop());
-            // A song that cycles through less than a loop never reaches its start.
+            // A song that stands still never reaches its start.
             if (--untilRestart < 1 || delay_ > longestDelay) isRestartDue_ = hasJustRestarted_ = true;
             if (!isRestartDue_ || crossfade_ < 1) continue;
             delayBefore_ = std::exchange(delay_, 0);

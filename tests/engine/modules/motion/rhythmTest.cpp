@@ -430,10 +430,13 @@ TEST(HalfTime, CatchesUpWhenTheSongNeverReachesTheLoopsEnd) {
     constexpr int rate = 8000;
     WarmModule module("HalfTime", {{"On", 1}, {"LoopLength", "4 Bars"}, {"Mode", "4"}}, rate);
     module.set("Smooth", 1);
-    for (int bar = 0; bar < 20; ++bar) {
-        module.jumpTo(0);
-        const auto out = module.process(sine(2 * rate, 50, 0.5f, rate))[0];
-        EXPECT_LT(largestStep(out), 0.01) << bar;
+    for (const bool stands : {false, true}) {
+        module.setPlaying(!stands);
+        for (int bar = 0; bar < 20; ++bar) {
+            if (!stands) module.jumpTo(0);
+            const auto out = module.process(sine(2 * rate, 50, 0.5f, rate))[0];
+            EXPECT_LT(largestStep(out), 0.01) << bar << ' ' << stands;
+        }
     }
 }
 
