@@ -59,15 +59,16 @@ void Engine::applyBlended(int parameter, bool atOnce) {
 
 void Engine::absorbChanges() {
     const unsigned loadingSteps = loadingSteps_;
-    if (loadingSteps % 2 != 0) return;
+    const MacroState now = macros();
+    if (loadingSteps % 2 != 0 || loadingSteps != loadingSteps_) return;
     const bool loaded = std::exchange(seenLoadingSteps_, loadingSteps) != loadingSteps;
-    const MacroState before = macros_;
-    macros_ = macros();
+    const MacroState before = std::exchange(macros_, now);
+    gain_ = macroGain(values_) * preGain_;
     performance_.kinds = macros_.kinds;
     bool blendAll = macros_ != before;
     // Of a sound with other shapers no value may lag behind: it may be what tames one of them.
     const bool atOnce = !anyVoice() || (loaded && macros_.kinds != before.kinds);
-    if (atOnce) performance_.gain = macroGain(values_) * preGain_;
+    if (atOnce) performance_.gain = gain_;
     changes_.collect([&](int parameter, float) {
         blendAll |= parameter >= MorphSpectralStyle || isMacroOffset(parameter);
         applyBlended(parameter, atOnce);
@@ -205,7 +206,7 @@ void Engine::renderPart(float* left, float* right, int frames) {
     const float share = std::min(1.0f, seconds / glideSeconds);
     settings_.advance(share);
     const auto follow = [share](float& value, float aim) { value += (aim - value) * share; };
-    follow(performance_.gain, macroGain(values_) * preGain_);
+    follow(performance_.gain, gain_);
     follow(performance_.wheels.bend, wheels_.bend);
     follow(performance_.wheels.modulation, wheels_.modulation);
     follow(performance_.wheels.touch, wheels_.touch);

@@ -62,6 +62,7 @@ private:
     ParameterValues values_;
     GlidingSettings settings_;
     MacroState macros_;  // what the settings were made with
+    float gain_ = 1;     // of the gain macro; the performance follows it
     RtParked changes_{ParameterCount};
     std::array<std::atomic<const Shaper*>, slotCount> kinds_{};
     std::atomic<int> userTarget_{-1};

@@ -275,12 +275,14 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     // A shaper that may stand only once has to leave its old slot first. The others go straight over to the new ones.
     for (const char* name : {"Wave", "Double Wave"}) synth_->setShaper(synth_->slotOf(name), "None");
     for (int slot = 0; slot < slotCount; ++slot) synth_->setShaper(slot, block->shapers[slot]);
-    for (int slot = 0; slot < Zelk::waveSlots; ++slot)
-        synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);
     for (int i = 0; i < ParameterCount; ++i) setParameter(i, block->values[i]);
     synth_->engine().setPreGain(block->preGain);
     synth_->setUserTarget(block->userTarget);
+    // Voices read new files at once, and their displays take time: nothing may stand between the files and the end.
+    synth_->engine().setWaves(std::make_unique<const WaveFiles>(block->waves));
     synth_->engine().endLoading();
+    for (int slot = 0; slot < Zelk::waveSlots; ++slot)
+        synth_->setWave(slot, block->waves[slot], block->wavePaths[slot]);
     synth_->setPresetPath(block->presetPath);
     morph_ = block->morph;
     editMorph(true);

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <complex>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "engine/dsp/Fourier.h"
@@ -113,11 +115,39 @@ TEST(Engine, HeldNoteTakesOverAnotherSoundWithoutABang) {
     engine->setShaper(1, findShaper("Band EQ"));
     for (const auto& [control, value] : {std::pair(0, 0.35f), {1, 1}, {2, 1}, {3, 0}})
         engine->setParameter(slotParameter(1, control), value);
+    engine->setParameter(EasyGain, 1);
     EXPECT_LT(peak(render(*engine, 882, 441).left), 1.01f * before);  // the half of it isn't heard
+    engine->setParameter(EasyGain, 0.5f);
     engine->setParameter(slotParameter(0, Main), 0.12f);
     engine->endLoading();
     const Sound after = render(*engine, 8820, 441);
     EXPECT_LT(peak(after.left), 1.5f * std::max(before, peak(after.left, 4410)));
+}
+
+// Both sounds are silent, and any mixture of them is loud.
+TEST(Engine, ThreadsLoadSoundsThatNeverMix) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(Env1Sustain, 1);
+    const Shaper* const gain = findShaper("Gain");
+    engine->setShaper(0, gain);
+    for (const int slot : {0, slotCount - 1}) engine->setParameter(slotParameter(slot, Main), 0);
+    engine->noteOn({69, 1});
+
+    std::atomic<bool> done = false;
+    std::thread loader([&] {
+        for (int i = 0; !done; ++i) {
+            engine->startLoading();
+            engine->setShaper(0, i % 2 ? gain : nullptr);
+            engine->setShaper(slotCount - 1, i % 2 ? nullptr : gain);
+            engine->endLoading();
+        }
+    });
+    float loudest = 0;
+    for (int i = 0; i < 100; ++i) loudest = std::max(loudest, peak(render(*engine, 44100, 32).left));
+    done = true;
+    loader.join();
+    EXPECT_EQ(loudest, 0);
 }
 
 TEST(Engine, KnobsGlideOnWhileAShaperIsExchanged) {

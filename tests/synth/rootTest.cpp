@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <numbers>
 #include <set>
 #include <thread>
@@ -266,6 +267,38 @@ TEST_F(Root, ThreadsShareTheInstrument) {
     }
     playing = false;
     audio.join();
+}
+
+// One sound is silent by its gain, the other by its wave; between them there would be a sawtooth.
+TEST_F(Root, HeldNotesPlayNothingOfAHalfLoadedPreset) {
+    switchEffectsOff();
+    const auto state = [this] {
+        int length = 0;
+        const auto* bytes = static_cast<const char*>(root->getData(fourCharCode("chnk"), length));
+        return std::vector<char>(bytes, bytes + length);
+    };
+    text(323, "Gain");
+    root->setParameter(slotParameter(0, Main), 0);
+    const std::vector<char> silentGain = state();
+    text(323, "Wave");
+    root->setParameter(slotParameter(0, Main), 1);
+    const WaveSpectrum silence{.frames = 1, .levels = std::vector<std::uint8_t>(WaveSpectrum::harmonics)};
+    root->synth().setWave(0, std::make_shared<WaveSpectrum>(silence), "a");
+    const std::vector<char> silentWave = state();
+    midi(0x90, 60, 100);
+    render(10);
+
+    struct : kxObserver {
+        void notify(kxDSP*, int, int, float, const void*, int) override { loudest = std::max(loudest, play()); }
+        std::function<float()> play;
+        float loudest = 0;
+    } listener;
+    listener.play = [this] { return render(1); };
+    kxDSPProxy proxy(&root->synth(), &listener);
+    proxy.attach();
+    for (const std::vector<char>& next : {silentGain, silentWave})
+        EXPECT_TRUE(root->setData(fourCharCode("chnk"), next.data(), static_cast<int>(next.size())));
+    EXPECT_LT(listener.loudest, 1e-4f);
 }
 
 TEST_F(Root, EffectsFollowTheRootsParameters) {
