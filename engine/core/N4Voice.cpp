@@ -1,7 +1,5 @@
 #include "engine/core/N4Voice.h"
 
-#include <utility>
-
 namespace Zov::N4 {
 
 int N4VoiceManager::voiceCount = 10;
@@ -23,11 +21,9 @@ void N4VoicePool::leave(N4Voice* voice) {
 
 bool N4VoicePool::makeRoom() {
     if (active_ < size_) return true;
-    // One that fades out goes first, whatever its last score.
-    const auto rank = [](const N4Voice& voice) { return std::pair(voice.state > N4Voice::Stopped, voice.score); };
     N4Voice* least = newest_;
     for (N4Voice* voice = newest_; voice; voice = voice->nextInPool_)
-        if (rank(*voice) < rank(*least)) least = voice;
+        if (voice->score < least->score) least = voice;
     if (least) least->user->detachVoice(least);
     return active_ < size_;
 }

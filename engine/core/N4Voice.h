@@ -120,6 +120,7 @@ public:
         const bool any = newest_;
         forEachVoice<Voice>([&](Voice& voice) {
             if (!sounds(voice)) freeVoice(&voice);
+            if (voice.state == N4Voice::Stopped) voice.score = 0;  // once it fades out, its place is the first to go
         });
         return any;
     }

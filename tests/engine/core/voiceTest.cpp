@@ -86,11 +86,22 @@ TEST(Voices, ThoseThatFadeOutLeaveRoomForANewChord) {
         user.setMaxVoices(limit);
         for (int note = 0; note < pool.size(); ++note) play(user, note, 9);
         user.resetAllVoices();
+        user.renderVoices([](const Voice&) { return true; });  // they fade out for some blocks
         for (int note = 20; note < 20 + limit; ++note) play(user, note, 1);
         EXPECT_EQ(pool.activeCount(), pool.size());
         user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
         EXPECT_EQ(user.voiceCount(), limit);
     }
+}
+
+TEST(Voices, OneThatIsStolenFadesOutThoughThePoolIsFull) {
+    N4VoicePool pool;
+    Fading loud(&pool), quiet(&pool);
+    loud.setMaxVoices(1);
+    play(loud, 0, 5);
+    for (int note = 1; note < pool.size(); ++note) play(quiet, note, 1);
+    play(loud, 20, 5);
+    EXPECT_EQ(notes(loud), (std::vector<int>{20, 0}));
 }
 
 TEST(Voices, AllSoundOffEndsThoseOfAnInstrumentThatIgnoresIt) {
