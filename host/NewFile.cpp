@@ -5,23 +5,24 @@
 using namespace std::filesystem;
 
 NewFile::NewFile(const path& place, std::string_view beginning)
-    : place_(weakly_canonical(place)), beside_(place_.string() + ".new") {
+    : place_(is_regular_file(place) ? canonical(place) : place), written_(place_) {
     bool possible = place.has_filename();
-    if (exists(place_)) {
+    if (is_regular_file(place_)) {
         std::fstream present(place_, std::ios::in | std::ios::out | std::ios::binary);
-        possible = is_regular_file(place_) && present;
+        possible = present.is_open();
         std::string start(beginning.size(), 0);
-        if (possible) present.read(start.data(), static_cast<std::streamsize>(start.size()));
+        present.read(start.data(), static_cast<std::streamsize>(start.size()));
         if (present.gcount() > 0 && start != beginning)
             throw std::runtime_error(place.string() + " is a file of another kind and stays as it is.");
     }
-    if (possible) file_.open(beside_, std::ios::binary);
+    if (is_regular_file(place_) || !exists(place_)) written_ += ".new";
+    if (possible) file_.open(written_, std::ios::binary);
     check(file_.is_open());
 }
 
 NewFile::~NewFile() {
     std::error_code error;
-    remove(beside_, error);
+    if (written_ != place_) remove(written_, error);
 }
 
 void NewFile::write(const char* bytes, std::size_t length) {
@@ -36,8 +37,10 @@ void NewFile::rewind() {
 void NewFile::keep() {
     file_.close();
     check(file_.good());
+    if (written_ == place_) return;
     std::error_code error;
-    rename(beside_, place_, error);
+    if (exists(place_)) permissions(written_, status(place_).permissions(), error);
+    rename(written_, place_, error);
     check(!error);
 }
 

@@ -145,7 +145,9 @@ TEST_F(CommandLine, WrongOnesSaySoAndLeaveEveryFileAsItWas) {
 }
 
 TEST_F(CommandLine, RenderSongs) {
+    permissions("mine.wav", perms::owner_read | perms::owner_write);
     ASSERT_TRUE(succeeds(enter("zelkhost song.mid mine.wav")));
+    EXPECT_EQ(status("mine.wav").permissions(), perms::owner_read | perms::owner_write) << "still closed to others";
     const Sound whole = soundOf("mine.wav");
     EXPECT_EQ(whole.channels, 2);
     EXPECT_GT(whole.seconds, 1);  // half a second of song, and the silence that tells its end
@@ -164,6 +166,7 @@ TEST_F(CommandLine, RenderSongs) {
 TEST_F(CommandLine, HearPatches) {
     const std::string examples = root_ / "host/hear/";
     ASSERT_TRUE(succeeds(enter("hear drum.xml song.mid mine.wav --tail 0.25")));
+    EXPECT_TRUE(succeeds(enter("hear drum.xml song.mid /dev/null"))) << "to read the level only";
     ASSERT_TRUE(succeeds(enter("hear " + examples + "echo.xml - echo.wav --input mine.wav --tail 1")));
     ASSERT_TRUE(succeeds(enter("hear " + examples + "band.xml " + examples + "band.mid band.wav")));
     const Sound drum = soundOf("mine.wav"), echo = soundOf("echo.wav"), band = soundOf("band.wav");
