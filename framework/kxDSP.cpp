@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "framework/keyedData.h"
+
 kxDSP::kxDSP(zov::Node* owner, kxStreamInfo* stream) : Node(owner), stream_(stream) {}
 
 kxDSP::~kxDSP() {
@@ -32,6 +34,10 @@ bool kxDSP::setData(int, const void*, int) {
 const void* kxDSP::getData(int, int& length) {
     length = 0;
     return nullptr;
+}
+
+std::span<const char> kxDSP::savedData(int index) {
+    return askBytes(*this, index);
 }
 
 void kxDSP::setChildParameter(zovPlugin::IDSPInterface* child, int index, float value) {

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -68,6 +69,8 @@ public:
 
     bool setData(int key, const void* bytes, int length) override;
     const void* getData(int key, int& length) override;
+    // What a patch keeps of a data slot, borrowed until the next call: getData()'s answer, unless that moves by itself.
+    virtual std::span<const char> savedData(int index);
     int chunkIdAt(int) override { return 0; }
     void setChildParameter(zovPlugin::IDSPInterface* child, int index, float value) override;
     void childNotification(zovPlugin::IDSPInterface*, int) override {}

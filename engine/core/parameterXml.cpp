@@ -71,13 +71,6 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
     return true;
 }
 
-std::span<const char> savedBytes(kxDSP& node, int index) {
-    auto* const slots = dynamic_cast<SavedSlots*>(&node);
-    int length = 0;
-    const void* const bytes = slots ? slots->getSavedData(index, length) : node.getData(index, length);
-    return bytesOf(bytes, length);
-}
-
 void writeParameters(kxDSP& node, XmlElement& out, const std::function<float(int index)>& valueOf) {
     for (int i = 0; i < node.getParameterCount(true); ++i) {
         const ParameterRecord* record = node.getParameterInfo(i);
@@ -86,7 +79,7 @@ void writeParameters(kxDSP& node, XmlElement& out, const std::function<float(int
             out.addChild(record->key, formatNumber("%.8f", valueOf(i)));
             continue;
         }
-        const auto bytes = savedBytes(node, i);
+        const auto bytes = node.savedData(i);
         const std::string text =
             record->flags == fourCharCode("text") ? textOf(bytes.data(), static_cast<int>(bytes.size())) : toHex(bytes);
         if (!text.empty()) out.addChild(record->key, text);

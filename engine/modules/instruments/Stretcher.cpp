@@ -331,12 +331,12 @@ const void* Stretcher::getData(int key, int& length) {
 }
 
 // What moves on by itself is no part of a patch.
-const void* Stretcher::getSavedData(int index, int& length) {
-    if (index != ViewData) return getData(index, length);
+std::span<const char> Stretcher::savedData(int index) {
+    if (index != ViewData) return kxDSP::savedData(index);
     savedView_ = view_;
     savedView_.playPosition = -1.0;
     savedView_.version = 0;
-    return answerLive(savedView_, length);
+    return bytesOf(&savedView_, sizeof savedView_);
 }
 
 // Notes.

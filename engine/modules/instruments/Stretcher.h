@@ -3,13 +3,12 @@
 
 #include "engine/core/N4PatchContext.h"
 #include "engine/core/NoteStack.h"
-#include "engine/core/parameterXml.h"
 #include "engine/modules/instruments/players/PlayerContent.h"
 #include "engine/modules/instruments/players/StretchVoice.h"
 
 namespace Zov::N4 {
 
-class Stretcher final : public kxDSP, public N4Voices<StretchVoice>, public SavedSlots {
+class Stretcher final : public kxDSP, public N4Voices<StretchVoice> {
 public:
     enum Parameter : int {
         Pitch,
@@ -66,7 +65,7 @@ public:
     void tempoChanged(int flags, double jump) override;
     bool setData(int key, const void* bytes, int length) override;
     const void* getData(int key, int& length) override;
-    const void* getSavedData(int index, int& length) override;
+    std::span<const char> savedData(int index) override;
     bool midiIn(MidiEvent& event) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void pollObserver() override;

@@ -11,7 +11,6 @@
 #include <thread>
 
 #include "engine/core/N4Voice.h"
-#include "engine/core/parameterXml.h"
 #include "engine/core/patchParameters.h"
 #include "tests/engine/modules/suite/Subject.h"
 
@@ -425,7 +424,7 @@ void isEditedWhileItRenders(const std::string& type) {
         for (const int key : subject.dataKeys) subject->getData(key, length);
         for (int index = 0; index < subject->getParameterCount(true) && edits % 8 == 0; ++index)
             if (const ParameterRecord* record = subject->getParameterInfo(index); record && record->isDataSlot()) {
-                const auto saved = savedBytes(*subject, index);
+                const auto saved = subject->savedData(index);
                 const std::vector<char> bytes(saved.begin(), saved.end());
                 if (!bytes.empty()) subject->setData(index, bytes.data(), static_cast<int>(bytes.size()));
             }
