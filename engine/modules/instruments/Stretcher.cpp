@@ -330,12 +330,12 @@ const void* Stretcher::getData(int key, int& length) {
     }
 }
 
-// What moves on by itself is no part of a patch.
+// What moves on by itself or comes with the file is no part of a patch.
 std::span<const char> Stretcher::savedData(int index) {
     if (index != ViewData) return kxDSP::savedData(index);
     savedView_ = view_;
     savedView_.playPosition = -1.0;
-    savedView_.version = 0;
+    savedView_.version = savedView_.contentFrames = 0;
     return bytesOf(&savedView_, sizeof savedView_);
 }
 
