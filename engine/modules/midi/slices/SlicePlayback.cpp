@@ -46,11 +46,6 @@ void SlicePlayback::settingsChanged() {
     quantizeGrid_ = grid;
 }
 
-void SlicePlayback::tempoChanged(int flags, double jump) {
-    if (flags & zovPlugin::Transport::Tempo) requestRelocation();
-    PhrasePart::tempoChanged(flags, jump);
-}
-
 void SlicePlayback::process(float* const* in, float* const* out, int frames, int& flags, int offset) {
     PhrasePart::process(in, out, frames, flags, offset);
     blockStart_ += frames;

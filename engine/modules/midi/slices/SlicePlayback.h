@@ -28,7 +28,6 @@ public:
     SlicePlayback(kxDSP* owner, kxStreamInfo* stream) : PhrasePart(owner, stream, {GrooveDepth, Groove, Range}) {}
 
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
-    void tempoChanged(int flags, double jump) override;
 
 protected:
     static constexpr unsigned ViewStale = FirstOwnNotice;

@@ -5,6 +5,7 @@
 #include "engine/modules/midi/chords/ChordPattern.h"
 #include "engine/modules/midi/pianoRoll/MonoPianoRollPhrase.h"
 #include "engine/modules/midi/polyPhrase/PolyPhrase.h"
+#include "engine/modules/midi/slices/SlicePattern.h"
 #include "engine/patterns/PhrasePart.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
 
@@ -22,8 +23,9 @@ struct SteppingPart {
 constexpr SteppingPart steppingParts[] = {
     {"MonoStepSequencer", 36, 0.5}, {"SimpleDrumSequencer", 60, 0.25, 52},
     {"MonoPianoRoll", 36, 0.5},     {"PolyPhraseSeq", 36, 0.5},
-    {"ChordProcessor", 60, 0.5},    {"RexPlayer", 60, 0.25},
-    {"Arpeggiator", 60, 0.25},      {"PolyArp", 60, 0.25},
+    {"ChordProcessor", 60, 0.5},    {"SliceSequencer", 36, 0.5},
+    {"RexPlayer", 60, 0.25},        {"Arpeggiator", 60, 0.25},
+    {"PolyArp", 60, 0.25},
 };
 
 // For those that come without any.
@@ -31,13 +33,16 @@ void loadSteps(RunningModule& rig, const std::string& type) {
     pianoRoll::Phrase line{{0, 4}, {}};
     polyPhrase::PolyPhrase phrase{{0, 4}, {}};
     chords::ChordPattern strums{{0, 4}, {}};
+    slices::SlicePattern slices{{0, 4}, {}};
     for (float start = 0; start < 4; start += 0.5f) {
         line.notes.push_back({.start = start, .length = 0.4f});
         phrase.notes.push_back({start, 0.4f});
         strums.steps.push_back({start, start + 0.4f, 8});
+        slices.events.push_back({.position = start});
     }
     if (type == "MonoPianoRoll") setImage(*rig, 27, line.image());
     if (type == "PolyPhraseSeq") setImage(*rig, 19, phrase.image());
+    if (type == "SliceSequencer") setImage(*rig, 29, slices.image());
     if (type == "ChordProcessor") {
         rig.choose("ChordMode", "Create");
         setImage(*rig, 22, strums.image());

@@ -75,6 +75,22 @@ TEST(SliceSequencer, QuantizesAndSwings) {
     EXPECT_EQ(startFrames(rig), (Numbers{104000, 108000}));
 }
 
+// A host that follows a tempo map may tell of it with each block.
+TEST(SliceSequencer, DrawsARandomGrooveOnceForEachSlice) {
+    Numbers starts[2];
+    for (const bool tellsTempo : {false, true}) {
+        Sequencer rig(evenSlices(8, 0.5f));
+        rig.choose("GrooveMode", "Random");
+        rig.noteOn(36);
+        for (int i = 0; i < 200; ++i) {
+            if (tellsTempo) rig.setTempo(120);
+            rig.render(480);
+        }
+        starts[tellsTempo] = startFrames(rig);
+    }
+    EXPECT_EQ(starts[true], starts[false]);
+}
+
 TEST(SliceSequencer, SendsTheValuesOfEachSlice) {
     for (const int block : {64, 1024}) {
         SlicePattern pattern = evenSlices(4, 1);
