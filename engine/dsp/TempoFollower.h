@@ -1,19 +1,16 @@
-// For what waits a number of frames for its place in the song.
+// For what waits a number of frames for its place in the song. It has to keep their fractions: those of a slow ramp add
+// up.
 #pragma once
 
-#include <cmath>
 #include <utility>
 
 #include "framework/kxStreamInfo.h"
 
 class TempoFollower {
 public:
-    // By which factor a wait has grown; exactly 1 while the tempo stays. The tiny steps of a ramp add up first, or
-    // they would be rounded away.
+    // By which factor a wait has grown; exactly 1 while the tempo stays.
     double takeStretch(const kxStreamInfo& stream) {
-        const double pace = stream.quarterNotesPerSample();
-        if (std::abs(pace_ - pace) <= 1e-4 * pace) return 1;
-        const double before = std::exchange(pace_, pace);
+        const double pace = stream.quarterNotesPerSample(), before = std::exchange(pace_, pace);
         return before > 0 ? before / pace : 1;
     }
 

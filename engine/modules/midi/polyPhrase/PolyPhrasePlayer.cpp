@@ -185,7 +185,7 @@ void PolyPhrasePlayer::postMark(FillMark mark, double units) {
 void PolyPhrasePlayer::reachMark(int mark) {
     fill_ = mark == FillStarts ? Fill::Playing : Fill::None;
     if (mark == FillStarts) {
-        // The two loops needn't be of one length, and the tempo may have changed on the way here.
+        // The two loops needn't be of one length, and the song may have jumped on the way here.
         const double sinceDue = std::remainder(position() - fillDue_, loop().length());
         queue_.execute(MidiOutQueue::StopMidi);
         select(fillSlot_);

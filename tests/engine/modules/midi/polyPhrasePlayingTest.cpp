@@ -305,6 +305,22 @@ TEST_F(PolyPhrasePlaying, AFillOfAnotherLengthBeginsWithItsFirstNote) {
     EXPECT_EQ(startFrames(rig), (Numbers{10 * quarter, 12 * quarter, 14 * quarter}));
 }
 
+TEST_F(PolyPhrasePlaying, ALongFillEndsInTimeThroughASlowRamp) {
+    load({{0, 1, 0}}, {0, 16});
+    load({{0, 1, 10}}, {0, 16}, 1);
+    rig.choose("FillMode2", "Auto Fill");
+    rig.setSampleRate(8000);
+    rig.setTempo(160);
+    rig.noteOn(36);
+    rig.render(500);
+    rig.noteOn(37);
+    while (rig.stream.position() < 33) {
+        rig.render(16);
+        rig.setTempo(rig.stream.tempo() + 0.002);
+    }
+    EXPECT_EQ(startedNotes(rig), (Numbers{48, 58, 48})) << "its first note isn't played again";
+}
+
 TEST_F(PolyPhrasePlaying, RecordsChordsAndErases) {
     load({{0.5f, 0.25f, 12}, {3, 0.5f, 1}});
     rig.choose("NoteRepeat", "1/32");  // not while it records
