@@ -1,5 +1,6 @@
 # Shared by the commands of the repository: their --help, missing packages, configuring and building.
 set -euo pipefail
+command=$(realpath "$0")
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 jobs=${JOBS:-$(nproc)}
 if [ -z "${XDG_RUNTIME_DIR:-}" ]; then # as in a container; Qt and the sound server ask for it
@@ -15,7 +16,7 @@ fail() {
 }
 
 # The comment at the top of a command is its help.
-help() { sed -n '3,/^$/s/^# \{0,1\}//p' "$0"; }
+help() { sed -n '3,/^$/s/^# \{0,1\}//p' "$command"; }
 
 # installMissing PACKAGE...
 installMissing() {

@@ -144,6 +144,15 @@ TEST_F(CommandLine, WrongOnesSaySoAndLeaveEveryFileAsItWas) {
     }
 }
 
+TEST_F(CommandLine, ExplainThemselvesInAnyFolder) {
+    current_path(root_ / "host");
+    for (const std::string command : {"play", "hear", "test", "fuzz", "bench", ".ci/run"}) {
+        const Outcome help = enter("../" + command + " --help");
+        EXPECT_TRUE(succeeds(help));
+        EXPECT_NE(help.text.find(command), help.text.npos);
+    }
+}
+
 TEST_F(CommandLine, RenderSongs) {
     permissions("mine.wav", perms::owner_read | perms::owner_write);
     ASSERT_TRUE(succeeds(enter("zelkhost song.mid mine.wav")));
