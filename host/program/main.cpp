@@ -20,8 +20,8 @@ namespace {
 
 constexpr char help[] = R"(zelkhost [SONG.mid] [OUT.wav] [OPTION...]
 
-Plays the instrument live and shows its editor. SONG.mid plays along. With OUT.wav it renders into that file
-instead, faster than real time.
+Plays the instrument live and shows its editor. SONG.mid plays along; its program changes step through the
+presets. With OUT.wav it renders into that file instead, faster than real time.
 
   --seconds S      renders for so long; otherwise until the last note has died away
   --view           shows the editor while rendering too
