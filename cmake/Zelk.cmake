@@ -46,7 +46,7 @@ endfunction()
 # One room: every source file of the calling folder.
 function(zelk_library name)
     cmake_parse_arguments(ARG "QT" "" "SOURCES;DEPENDS" ${ARGN})
-    file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h *.ui *.qrc)
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h *.qrc)
     add_library(${name} STATIC ${sources} ${ARG_SOURCES})
     set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
