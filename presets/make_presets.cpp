@@ -29,7 +29,8 @@ public:
     Author() {
         plugin_.queryInterface(zov::InterfaceId::DspRoot);
         if (!plugin_.router() || !plugin_.router()->root())
-            throw std::runtime_error("the patch in PluginConfig.xml makes no instrument; is an id used twice?");
+            throw std::runtime_error(
+                "the patch in PluginConfig.xml makes no instrument; is an id used twice, or a tag left open?");
         plugin_.idle();
     }
 
