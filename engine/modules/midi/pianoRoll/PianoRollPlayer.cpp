@@ -166,7 +166,7 @@ void PianoRollPlayer::endRecordedNote() {
 }
 
 float PianoRollPlayer::recordedLength(float start) const {
-    const double end = std::min<double>(std::floor(recordedUntil_ / grid() + 0.5) * grid(), loop().end);
+    const double end = std::min<double>(onGrid(recordedUntil_, grid()), loop().end);
     return static_cast<float>(std::max(end - start, grid()));
 }
 
