@@ -19,13 +19,20 @@ void N4VoicePool::leave(N4Voice* voice) {
         }
 }
 
-bool N4VoicePool::makeRoom() {
-    if (active_ < size_) return true;
-    N4Voice* least = newest_;
-    for (N4Voice* voice = newest_; voice; voice = voice->nextInPool_)
-        if (voice->score < least->score) least = voice;
-    if (least) least->user->detachVoice(least);
-    return active_ < size_;
+// Of equal voices the oldest goes, here and at an instrument's own limit.
+void N4VoicePool::makeRoom() {
+    int sounding = 0;
+    N4Voice *least = nullptr, *leastFading = nullptr;
+    for (N4Voice* voice = newest_; voice; voice = voice->nextInPool_) {
+        const bool fades = voice->state == N4Voice::Stopped;
+        N4Voice*& taken = fades ? leastFading : least;
+        if (!taken || voice->score <= taken->score) taken = voice;
+        if (!fades) ++sounding;
+    }
+    if (sounding >= size_) least->user->resetVoice(least);
+    if (active_ < places()) return;
+    N4Voice* const cut = leastFading ? leastFading : least;
+    cut->user->detachVoice(cut);
 }
 
 // The order adds to the scores: 0 for the newest voice, then 1, 0.9, 0.81 ...
@@ -96,11 +103,12 @@ N4Voice* N4VoiceUser::allocateVoice() {
         for (N4Voice* voice = newest_; voice; voice = voice->next) {
             if (voice->state == N4Voice::Stopped) continue;
             ++sounding;
-            if (!least || voice->score < least->score) least = voice;
+            if (!least || voice->score <= least->score) least = voice;
         }
         if (sounding >= limit) resetVoice(least);
     }
-    if (!pool_->makeRoom() || idle_.empty()) return nullptr;
+    pool_->makeRoom();
+    if (idle_.empty()) return nullptr;
     N4Voice* voice = idle_.back();
     idle_.pop_back();
     voice->next = newest_;

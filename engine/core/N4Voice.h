@@ -58,12 +58,13 @@ class N4VoicePool {
 public:
     N4VoicePool() : size_(N4VoiceManager::voiceCount) {}
     int size() const { return size_; }
+    int places() const { return 2 * size_; }  // each voice may fade out while its successor sounds
     int activeCount() const { return active_; }
     void setVoiceLimit(int limit) { limit_ = limit; }  // sounding voices, 0 for no limit; any thread
 
 private:
     friend class N4VoiceUser;
-    bool makeRoom();  // frees a place by taking the voice of lowest score from its instrument
+    void makeRoom();  // for one more voice, if need be in place of the one of lowest score
     void enter(N4Voice* voice);
     void leave(N4Voice* voice);
     void enforceLimit();
@@ -143,7 +144,7 @@ protected:
 
 private:
     N4VoicePool* pool_;
-    std::vector<std::unique_ptr<N4Voice>> voices_;  // as many as the pool may play
+    std::vector<std::unique_ptr<N4Voice>> voices_;  // as many as the pool has places
     std::vector<N4Voice*> idle_;
     N4Voice* newest_ = nullptr;
     int count_ = 0;
@@ -157,7 +158,7 @@ class N4Voices : public N4VoiceUser {
 public:
     template <typename... Arguments>
     explicit N4Voices(N4VoicePool* pool, Arguments&&... arguments) : N4VoiceUser(pool) {
-        for (int i = 0; pool && i < pool->size(); ++i) addVoice(std::make_unique<Voice>(arguments...));
+        for (int i = 0; pool && i < pool->places(); ++i) addVoice(std::make_unique<Voice>(arguments...));
     }
     Voice* allocateVoice() { return static_cast<Voice*>(N4VoiceUser::allocateVoice()); }
 

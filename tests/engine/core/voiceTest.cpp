@@ -84,11 +84,11 @@ TEST(Voices, ThoseThatFadeOutLeaveRoomForANewChord) {
         N4VoicePool pool;
         Fading user(&pool);
         user.setMaxVoices(limit);
-        for (int note = 0; note < pool.size(); ++note) play(user, note, 9);
+        for (int note = 0; note < pool.places(); ++note) play(user, note, 9);
         user.resetAllVoices();
         user.renderVoices([](const Voice&) { return true; });  // they fade out for some blocks
         for (int note = 20; note < 20 + limit; ++note) play(user, note, 1);
-        EXPECT_EQ(pool.activeCount(), pool.size());
+        EXPECT_EQ(pool.activeCount(), pool.places());
         user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
         EXPECT_EQ(user.voiceCount(), limit);
     }
@@ -102,6 +102,18 @@ TEST(Voices, OneThatIsStolenFadesOutThoughThePoolIsFull) {
     for (int note = 1; note < pool.size(); ++note) play(quiet, note, 1);
     play(loud, 20, 5);
     EXPECT_EQ(notes(loud), (std::vector<int>{20, 0}));
+}
+
+TEST(Voices, OfEqualOnesTheOldestMakesRoomAndFadesOut) {
+    for (const bool hasLimit : {false, true}) {
+        N4VoicePool pool;
+        Fading user(&pool);
+        if (hasLimit) user.setMaxVoices(pool.size());
+        for (int note = 0; note < pool.size() + 3; ++note) play(user, note, 1);
+        EXPECT_EQ(user.voiceCount(), pool.size() + 3);
+        user.renderVoices([](const Voice& voice) { return voice.state > N4Voice::Stopped; });
+        EXPECT_EQ(notes(user), (std::vector<int>{12, 11, 10, 9, 8, 7, 6, 5, 4, 3}));
+    }
 }
 
 TEST(Voices, AllSoundOffEndsThoseOfAnInstrumentThatIgnoresIt) {

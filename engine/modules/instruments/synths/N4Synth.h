@@ -26,7 +26,7 @@ protected:
 
     template <typename Voice>
     void makeVoices() {
-        for (int i = 0; context_ && context_->voices && i < context_->voices->size(); ++i)
+        for (int i = 0; context_ && context_->voices && i < context_->voices->places(); ++i)
             addVoice(std::make_unique<Voice>(settings_));
     }
     virtual void startNote(const MidiEvent& event, bool glides) = 0;
