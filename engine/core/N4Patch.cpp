@@ -105,7 +105,7 @@ bool N4Patch::prepare(kxStreamInfo* stream) {
             module->prepare(stream);
             greet(*module);
         }
-    stateChanged_ = true;  // a greeting brings the plain pitch state, past the parts above
+    pitchChanged_ = true;  // a greeting brings the plain one, past the parts above
     return true;
 }
 
@@ -165,7 +165,6 @@ void N4Patch::updateState(const Tree& tree) {
                             value(PatchParameter::ModSource1 + i), step(PatchParameter::ModSource1 + i));
 
     forEachRunningPart(tree, [&](kxDSP& part) { part.patchStateChanged(state); });
-    sendPitchState(tree, 0);
 }
 
 // It takes the way of the notes, so that a part hears what those above it make of it, and nothing else.
@@ -212,8 +211,10 @@ void N4Patch::process(float* const*, float* const* out, int frames, int& flags, 
         for (PartRecord* record : tree->leaving)
             if (record->voices) record->voices->freeAllVoices();
         tree->entered = true;
+        pitchChanged_ = true;  // new parts have been greeted
     }
     if (stateChanged_.exchange(false)) updateState(*tree);
+    if (pitchChanged_.exchange(false)) sendPitchState(*tree, 0);
     if (soloChanged_.exchange(false)) updateSolo(*tree);
     if (disabledNow_.exchange(false)) forEachRunningPart(*tree, [](kxDSP& part) { part.patchDisabled(); });
     for (ModulatorParams& lfo : context_.lfo) lfo.advance(frames);
@@ -235,6 +236,7 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
     PartRecord& record = *entry.record;
     if (record.bypassState.load(std::memory_order_acquire) == PartRecord::Reset && !record.bypassed) {
         if (record.module) greet(*record.module);
+        pitchChanged_ = true;  // see prepare()
         record.bypassState.store(PartRecord::Running, std::memory_order_relaxed);
     }
     if (record.bypassState.load(std::memory_order_relaxed) != PartRecord::Running) return;
@@ -360,8 +362,12 @@ bool N4Patch::midiIn(MidiEvent& event) {
 
 void N4Patch::setParameter(int index, float value) {
     if (!std::isfinite(value)) return;
-    if (index == PatchParameter::Disabled && value >= 0.5f && getParameter(index) < 0.5f) disabledNow_ = true;
+    const float before = getParameter(index);
+    if (index == PatchParameter::Disabled && value >= 0.5f && before < 0.5f) disabledNow_ = true;
     kxDSP::setParameter(index, value);
+    // Sent only then: it would end what a part above bends by itself.
+    if (index >= PatchParameter::Octave && index <= PatchParameter::BendRangeDown && value != before)
+        pitchChanged_ = true;
     for (int lfo = 0; lfo < 2; ++lfo) {
         const int field = index - (lfo == 0 ? PatchParameter::Mod1On : PatchParameter::Mod2On);
         if (field >= 0 && field < ModulatorParams::parameterCount) context_.lfo[lfo].setParameter(field, value);

@@ -135,7 +135,7 @@ private:
     int maxBlockSize_ = 0;
     int latency_ = 0;
 
-    std::atomic<bool> stateChanged_{true}, soloChanged_{false}, disabledNow_{false};
+    std::atomic<bool> stateChanged_{true}, pitchChanged_{true}, soloChanged_{false}, disabledNow_{false};
     Relaxed<std::uint8_t> anySolo_ = std::uint8_t{0};
     Relaxed<float> bend_ = 0.0f;      // -1..1
     Relaxed<float> fadeStep_ = 0.0f;  // per frame

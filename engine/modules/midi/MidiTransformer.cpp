@@ -115,14 +115,15 @@ public:
 
     bool prepare(kxStreamInfo* stream) override {
         applyParameters();
-        const bool isBend = stepOf(Input) == Bend || (stepOf(Convert) == On && stepOf(Output) == Bend);
-        reached_ = target_ = isBend ? 0.5f : 0;  // where the wheel rests
+        reached_ = target_ = sentBend_ = 0;
+        beginAtRest();
         noise_.restart();
         return N4MidiPart::prepare(stream);
     }
 
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override {
         N4MidiPart::process(in, out, frames, flags, offset);
+        if (isBend_ != changesBend()) beginAtRest();
         if (reached_ == target_ || !isSmoothing()) return;
         const double step = frames / (realValue(Smooth) * stream_->sampleRate() + 1.0);
         reached_ = std::clamp<double>(target_, reached_ - step, reached_ + step);
@@ -132,9 +133,16 @@ public:
 
     bool midiIn(MidiEvent& event) override {
         remember(event);
+        if (isBend_ != changesBend()) beginAtRest();
         const int conversion = stepOf(Convert), input = stepOf(Input), output = stepOf(Output);
         if (const auto value = valueIn(event, input)) {
-            if (!follow(*value)) return true;
+            const bool isOnCurve = follow(*value), usesUp = conversion == On && output != Bend;
+            if (event.status == MidiEvent::PitchState && (usesUp || !isOnCurve)) {
+                MidiEvent tuning = event;  // which is not for this part
+                tuning.pitch = usesUp ? 0 : sentBend_;
+                send(tuning);
+            }
+            if (!isOnCurve) return true;
             if (conversion == Off) passOn(event, input, current());
             if (conversion == On) sendCurrent(output);
             if (conversion <= On) return true;
@@ -142,7 +150,7 @@ public:
         if (const auto own = valueIn(event, output); own && conversion >= Replace)
             passOn(event, output, conversion == Offset ? std::clamp(2 * current() + *own - 1, 0.0f, 1.0f) : current());
         else
-            N4MidiPart::midiIn(event);
+            send(event);
         return true;
     }
 
@@ -154,6 +162,11 @@ public:
     }
 
 private:
+    bool changesBend() { return stepOf(Input) == Bend || (stepOf(Convert) == On && stepOf(Output) == Bend); }
+    void beginAtRest() {  // other kinds go on from where it was: at 0 "Replace" would mute all notes
+        isBend_ = changesBend();
+        if (isBend_) reached_ = target_ = 0.5f;
+    }
     bool isSmoothing() { return getParameter(Smooth) >= 0.01f; }
     float current() const { return static_cast<float>(reached_); }
 
@@ -185,7 +198,7 @@ private:
     void passOn(MidiEvent event, int kind, float value) {
         lastOutput_ = value;
         setValue(event, kind, value);
-        N4MidiPart::midiIn(event);
+        send(event);
     }
 
     void sendCurrent(int kind) {
@@ -201,10 +214,16 @@ private:
                                          : midiMessage(MidiEvent::Controller, controllers[kind - FirstController], 0);
             setValue(event, kind, current());
         }
+        send(event);
+    }
+
+    void send(MidiEvent event) {
+        if (event.status == MidiEvent::PitchState) sentBend_ = event.pitch;
         N4MidiPart::midiIn(event);
     }
 
-    float target_ = 0;
+    bool isBend_ = false;
+    float target_ = 0, sentBend_ = 0;
     double reached_ = 0;  // the steps of a long glide in small blocks are too fine for a float
     MidiEvent pitchState_ = midiMessage(MidiEvent::PitchState, 2, 2);  // the last one, for its ranges and tuning
     Noise noise_;

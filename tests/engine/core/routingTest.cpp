@@ -36,10 +36,16 @@ TEST(Routing, PitchStateGoesDownTheTreeOnceAndToEffectsDirectly) {
     EXPECT_EQ(takeBends(player), std::vector{0.5f});
     EXPECT_EQ(takeBends(effect), std::vector{1.0f});
 
-    engine.patch().setParameter(PatchParameter::Level, 0.5f);
+    engine.patch().setParameter(PatchParameter::Cents, 0.6f);
     engine.render();
     EXPECT_EQ(takeBends(player), std::vector{0.5f});
     EXPECT_EQ(takeBends(effect), std::vector{1.0f});
+    for (int i = 0; i < PatchParameter::Count; ++i) {
+        const bool isPitch = i >= PatchParameter::Octave && i <= PatchParameter::BendRangeDown;
+        engine.patch().setParameter(i, isPitch ? engine.patch().getParameter(i) : 0.4f);
+    }
+    engine.render();
+    EXPECT_TRUE(takeBends(player).empty()) << "it may have been bent by a part above";
 
     engine.instance->prepare(nullptr);
     engine.render();
@@ -47,9 +53,24 @@ TEST(Routing, PitchStateGoesDownTheTreeOnceAndToEffectsDirectly) {
 
     engine.midi(0xB0, MidiController::ResetControllers, 0);
     EXPECT_EQ(takeBends(player), std::vector{0.0f});
-    engine.patch().setParameter(PatchParameter::Level, 0.6f);
+    engine.patch().setParameter(PatchParameter::Cents, 0.5f);
     engine.render();
     EXPECT_EQ(takeBends(player), std::vector{0.0f}) << "the old bend is forgotten";
+}
+
+TEST(Routing, APartThatIsSwitchedOnAgainIsBentAsBefore) {
+    TestEngine engine("<N4Part Type='Bender' Children='2'/><N4Part Type='Group' Children='1'/><N4Part Type='Tone'/>");
+    auto& group = dynamic_cast<TestGroup&>(*engine.patch().part(1));
+    engine.midi(0xE0, 0x7F, 0x7F);
+    engine.part(2).recording = true;
+    for (const bool bypassing : {true, false}) {
+        group.bypassing = bypassing;
+        for (int i = 0; i < 2; ++i) engine.render();
+        engine.instance->pollObserver();
+    }
+    engine.render();
+    engine.render();
+    EXPECT_EQ(takeBends(engine.part(2)).back(), 0.5f);
 }
 
 TEST(Routing, EventsKnowTheirChannel) {

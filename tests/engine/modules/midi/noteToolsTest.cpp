@@ -1,6 +1,7 @@
 // The MIDI parts that change, add or route single events.
 #include <set>
 
+#include "engine/core/patchParameters.h"
 #include "tests/engine/content/contentFiles.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
 
@@ -208,10 +209,47 @@ TEST(MidiTransformer, ChildrenHearOnlyTheChangedBend) {
     EXPECT_EQ(lastOf(rig).data1 + 128 * lastOf(rig).data2, 8192 + 4032);
 }
 
+TEST(MidiTransformer, LeavesThePatchItsTuning) {
+    RunningModule rig("MidiTransformer");
+    rig.choose("Input", "Pitch Bend");
+    for (const auto& [conversion, lowest] : {std::pair{"On", 0.0f}, {"Off", 0.6f}}) {
+        rig.choose("Convert", conversion);
+        rig.set("X0", lowest);  // 0.6: the resting wheel lies outside the curve
+        rig.set("X1", lowest);
+        rig.patch->setParameter(PatchParameter::Cents, lowest);
+        rig.heard.clear();
+        rig.render(64);
+        ASSERT_FALSE(rig.heard.empty());
+        EXPECT_EQ(rig.heard[0].event.status, MidiEvent::PitchState);
+        EXPECT_NE(rig.heard[0].event.finePitch, 0);
+    }
+    rig.midi(0xE0, 127, 127);
+    rig.midi(0xE0, 0, 64);
+    EXPECT_EQ(lastOf(rig).pitch, 1);
+    rig.reset();
+    rig.render(64);
+    EXPECT_EQ(lastOf(rig).pitch, 0) << "the old bend is forgotten";
+}
+
+TEST(MidiTransformer, StillPlaysWhenAnotherInputIsChosen) {
+    RunningModule rig("MidiTransformer");
+    rig.choose("Convert", "Replace");
+    rig.choose("Output", "Note Vel");
+    for (const char* input : {"Pitch Bend", "Mod Wheel"}) {
+        rig.choose("Input", input);
+        rig.noteOn(60);
+        EXPECT_EQ(lastOf(rig).data2, 64) << input;
+    }
+}
+
 TEST(MidiTransformer, ASmoothedBendBeginsInTheMiddle) {
     RunningModule rig("MidiTransformer");
-    rig.choose("Output", "Pitch Bend");
     rig.set("Smooth", 0.1f);
+    rig.choose("Input", "Pitch Bend");
+    rig.midi(0xE0, 127, 127);
+    EXPECT_EQ(lastOf(rig).pitch, 0) << "also when it is chosen under way";
+
+    rig.choose("Output", "Pitch Bend");
     for (const auto& [input, conversion] : {std::pair{"Pitch Bend", "Off"}, {"Mod Wheel", "On"}}) {
         rig.choose("Input", input);
         rig.choose("Convert", conversion);
