@@ -218,6 +218,8 @@ void N4Patch::process(float* const*, float* const* out, int frames, int& flags, 
     if (soloChanged_.exchange(false)) updateSolo(*tree);
     if (disabledNow_.exchange(false)) forEachRunningPart(*tree, [](kxDSP& part) { part.patchDisabled(); });
     for (ModulatorParams& lfo : context_.lfo) lfo.advance(frames);
+    for (const auto& assignment : tree->assignments)
+        if (assignment->driverCount > 0) keepTurned(*assignment);
 
     flags = (flags & ~widthBits) | widthFlags(stream_ ? stream_->outputChannelCount() : 2);
     forEachTopEntry(tree->entries.data(), static_cast<int>(tree->entries.size()),

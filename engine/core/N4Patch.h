@@ -88,6 +88,7 @@ private:
         // Of the destination, in the first assignment that leads there.
         std::atomic<int> driverCount{0};
         Relaxed<float> setValue = 0.0f;  // while anything drives it
+        float drivenValue = 0;           // as the drivers left it; audio thread
     };
     // Everything that is exchanged as a whole when parts come and go.
     struct Tree {
@@ -121,6 +122,7 @@ private:
     static Assignment* keeperOf(const Tree& tree, const PartRecord* record, int parameter);  // may be null
     float presentValue(const PartRecord* record, int parameter) const;
     float valueAsSet(const Tree& tree, const PartRecord* record, int parameter) const;
+    void keepTurned(Assignment& keeper) const;  // knobs set the part itself, past the patch
     void applyValue(PartRecord* record, int parameter, float value);
     void setValue(const Tree& tree, PartRecord* record, int parameter, float value);  // kept while it is driven
 

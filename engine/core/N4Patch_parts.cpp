@@ -131,6 +131,11 @@ float N4Patch::valueAsSet(const Tree& tree, const PartRecord* record, int parame
     return wasDriven || isDriven() ? static_cast<float>(keeper->setValue) : present;  // one may just begin or end
 }
 
+void N4Patch::keepTurned(Assignment& keeper) const {
+    const float present = presentValue(keeper.record, keeper.parameter);
+    if (present != keeper.drivenValue) keeper.setValue = keeper.drivenValue = present;
+}
+
 void N4Patch::applyValue(PartRecord* record, int parameter, float value) {
     if (!record) {
         setParameter(parameter, value);
@@ -176,10 +181,16 @@ void N4Patch::applyAssignments(int source, float value) {
     for (const auto& assignment : tree->assignments) {
         if (assignment->sourceNumber != source || !assignment->active || assignment->parameter == -1) continue;
         assignment->sourceValue = value;
-        if (assignment->driven)
-            applyValue(assignment->record, assignment->parameter, assignment->target(value));
-        else
-            setValue(*tree, assignment->record, assignment->parameter, assignment->target(value));
+        PartRecord* const record = assignment->record;
+        const int parameter = assignment->parameter;
+        if (!assignment->driven) {
+            setValue(*tree, record, parameter, assignment->target(value));
+            continue;
+        }
+        Assignment& keeper = *keeperOf(*tree, record, parameter);
+        keepTurned(keeper);
+        applyValue(record, parameter, assignment->target(value));
+        keeper.drivenValue = presentValue(record, parameter);
     }
 }
 
@@ -192,15 +203,17 @@ void N4Patch::driveAssignments(int source, bool driven) {
         const int parameter = assignment->parameter;
         Assignment& keeper = *keeperOf(*tree, record, parameter);
         if (driven) {
-            if (keeper.driverCount == 0) keeper.setValue = presentValue(record, parameter);
+            if (keeper.driverCount == 0) keeper.setValue = keeper.drivenValue = presentValue(record, parameter);
             ++keeper.driverCount;
             continue;
         }
+        keepTurned(keeper);
         float next = keeper.setValue;
         for (const auto& other : tree->assignments)
             if (other->driven && other->record == record && other->parameter == parameter)
                 next = other->target(other->sourceValue);
         applyValue(record, parameter, next);
+        keeper.drivenValue = presentValue(record, parameter);
         --keeper.driverCount;  // only now, for a thread that saves the patch meanwhile
     }
 }

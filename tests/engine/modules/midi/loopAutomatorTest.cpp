@@ -2,6 +2,7 @@
 
 #include "engine/core/patchParameters.h"
 #include "engine/modules/midi/automation/LaneEditor.h"
+#include "engine/modules/midi/automation/LanePlayback.h"
 #include "engine/modules/midi/slices/SlicePattern.h"
 #include "engine/patterns/patternModels.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
@@ -180,6 +181,24 @@ TEST(LoopAutomator, GivesItsParametersBackWhenItIsRemoved) {
     EXPECT_EQ(rig->getParameter(cutoff), 0.25f);
     rig.patch->setPartParameter(1, cutoff, 0.5f);
     EXPECT_EQ(rig->getParameter(cutoff), 0.5f);
+}
+
+TEST(LoopAutomator, AKnobThatIsTurnedMeanwhileStaysThere) {
+    RunningModule rig(
+        "<N4Part id='filter' Type='VintageFilter'/><N4Part Type='LoopAutomator'/>"
+        "<N4Assign Source='186' Dest='filter/Cutoff'/><N4Assign Source='187' Dest='Knob1'/>");
+    const int cutoff = rig.indexOf("Cutoff");
+    tell(rig.part(1), PatternKey, LanePattern{{laneOf(4, {{0, 100}}), laneOf(4, {{0, 100}})}});
+    rig.render(64);
+    rig->setParameter(cutoff, 0.75f);
+    rig.patch->setParameter(PatchParameter::Knob1, 0.5f);
+    rig.render(48000);
+    EXPECT_EQ(rig->getParameter(cutoff), 1);
+    EXPECT_NE(rig.save().find("<Cutoff>0.75"), std::string::npos);
+    rig.part(1).setParameter(LanePlayback::Active, 0);
+    rig.render(64);
+    EXPECT_EQ(rig->getParameter(cutoff), 0.75f);
+    EXPECT_EQ(rig.patch->getParameter(PatchParameter::Knob1), 0.5f);
 }
 
 TEST(LoopAutomator, SweepsAFilterInTime) {
