@@ -9,11 +9,11 @@
 
 namespace Zov::N4 {
 
-void MidiPhrase::load(ImageView image, unsigned kinds) {
-    image_ = Image(image.begin(), image.end());
+bool MidiPhrase::load(ImageView image, unsigned kinds) {
+    const auto file = readSequenceFile(image);
     auto events = std::make_unique<Events>();
     events->version = events_.current()->version + 1;
-    if (const auto file = readSequenceFile(image_))
+    if (file)
         for (const MidiFileEvent& event : file->tracks[0]) {
             const std::uint8_t status = isNoteOn(event)    ? MidiEvent::NoteStart
                                         : isNoteOff(event) ? MidiEvent::NoteOff
@@ -24,16 +24,18 @@ void MidiPhrase::load(ImageView image, unsigned kinds) {
                                                                       : 0u;
             if (kinds & kind) events->list.push_back({event.time, status, event.data1, event.data2});
         }
+    if (events->list.empty() && !image.empty()) return false;
     debugPrint(DebugMask::Sequencers, "eveNum = %d", static_cast<int>(events->list.size()));
+    image_ = Image(image.begin(), image.end());
     events_.publish(std::move(events));
+    return true;
 }
 
 bool MidiPhrases::setData(int key, const void* bytes, int length) {
     if (!hasKey(key)) return false;
     const int slot = key - firstKey_;
     if (slot >= patternSlots) return phrases_[slot - patternSlots].name.set(bytes, length);
-    phrases_[slot].load(imageOf(bytes, length), kinds_);
-    return true;
+    return phrases_[slot].load(imageOf(bytes, length), kinds_);
 }
 
 const void* MidiPhrases::getData(int key, int& length) const {

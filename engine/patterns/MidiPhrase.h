@@ -18,8 +18,8 @@ class MidiPhrase {
 public:
     enum Kinds : unsigned { Notes = 1, Controllers = 2, Bends = 4 };
 
-    // Bytes that aren't a MIDI file are kept too, as a phrase without events.
-    void load(ImageView image, unsigned kinds);
+    // No bytes at all clear it. False, with nothing changed, when they aren't a MIDI file with events of these kinds.
+    bool load(ImageView image, unsigned kinds);
     const Image& image() const { return image_; }
 
     PatternName name;

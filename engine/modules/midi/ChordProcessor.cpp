@@ -167,8 +167,9 @@ private:
 
     bool import(ImageView image) {
         const auto file = readSequenceFile(image);
-        if (file) patterns_.replace(currentPattern(), importPattern(*file, barLengthOf(*stream_)));
-        return file.has_value();
+        const ChordPattern pattern = file ? importPattern(*file, barLengthOf(*stream_)) : ChordPattern();
+        if (pattern.count() > 0) patterns_.replace(currentPattern(), pattern);
+        return pattern.count() > 0;
     }
 
     void followScale(const ScaleMessage& message) {

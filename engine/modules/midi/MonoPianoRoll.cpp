@@ -253,6 +253,7 @@ void MonoPianoRoll::edit(const EditCommand& command) {
 bool MonoPianoRoll::import(const std::optional<MidiFileReader>& file, bool toAll) {
     if (!file) return false;
     const Phrase phrase = importPhrase(*file, std::exchange(lanes_, {}), grid(), barLengthOf(*stream_));
+    if (phrase.notes.empty()) return false;
     const int edited = editedSlot();
     for (int slot = 0; slot < patternSlots; ++slot)
         if (toAll || slot == edited) phrases_.load(slot, phrase);

@@ -310,6 +310,7 @@ bool SliceSequencer::importLoop(const std::string& path) {
 bool SliceSequencer::import(const std::optional<MidiFileReader>& file, bool toAll, SliceTags* tags) {
     if (!file) return false;
     const SlicePattern pattern = import_.read(*file, barLengthOf(*stream_), tags);
+    if (pattern.events.empty()) return false;
     const int edited = editedPattern();
     for (int slot = 0; slot < patternSlots; ++slot)
         if (toAll || slot == edited) variations_.load(slot, pattern);

@@ -94,7 +94,11 @@ TEST_F(MidiPhraseTest, ACursorWaitsWhenItsPhraseWasReplaced) {
     ASSERT_TRUE(phrases.setData(6, file.data(), static_cast<int>(file.size())));
     EXPECT_FALSE(cursor.seek(phrases[12], 0, clock));
     ASSERT_TRUE(cursor.seek(phrases[1], 0.5, clock));
-    EXPECT_TRUE(phrases.setData(6, "none", 4));
+    const Image controllers = fileOf({{0, 0xB0, 1, 9}});
+    EXPECT_FALSE(phrases.setData(6, "none", 4));
+    EXPECT_FALSE(phrases.setData(6, controllers.data(), static_cast<int>(controllers.size())));
+    EXPECT_FALSE(cursor.isStale());
+    EXPECT_TRUE(phrases.setData(6, nullptr, 0));
     EXPECT_TRUE(cursor.isStale());
     EXPECT_FALSE(cursor.nextFrame(clock, 0, 0.5, 0));
     EXPECT_FALSE(cursor.seek(phrases[1], 0, clock));

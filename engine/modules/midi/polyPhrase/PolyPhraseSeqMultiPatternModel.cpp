@@ -30,6 +30,7 @@ void Model::clearPattern(int index) {
 bool Model::import(int slot, const std::optional<MidiFileReader>& file) {
     if (!file || slot >= patternSlots) return false;
     const PolyPhrase phrase = polyPhrase::importPhrase(*file, std::exchange(extras_, {}), part_.grid());
+    if (phrase.notes.empty()) return false;
     for (int target = 0; target < patternSlots; ++target)
         if (slot < 0 || target == slot) phrases_.load(target, phrase);
     return true;

@@ -58,7 +58,7 @@ TEST(FilePlayers, StopWithTheSongThePatchOrAllNotes) {
         [](RunningModule& rig) { rig->patchDisabled(); },
         [](RunningModule& rig) { rig.midi(MidiEvent::Controller, MidiController::AllNotesOff, 0); },
         [](RunningModule& rig) { rig.set("Latch", 0); },
-        [](RunningModule& rig) { load(rig, Image(30)); },
+        [](RunningModule& rig) { load(rig, {}); },
     };
     for (const char* type : {"PhrasePlayer", "DrumPlayer"})
         for (const auto& cause : causes) {
@@ -67,6 +67,7 @@ TEST(FilePlayers, StopWithTheSongThePatchOrAllNotes) {
             rig.set("Latch", 1);
             rig.noteOn(36);
             rig.noteOff(36);
+            EXPECT_FALSE(setImage(*rig, rig.indexOf("Phrase1"), Image(30))) << "isn't a file";
             rig.render(5 * quarter);
             cause(rig);
             rig.render(1);

@@ -400,8 +400,8 @@ TEST_F(PianoRoll, ComesBackFromItsOwnFile) {
     EXPECT_EQ(phrase().count(), 2);
 
     MidiFileWriter writer = beginSequenceFile("Triplets", 120);
-    EXPECT_TRUE(setImage(*rig, 65, finishSequenceFile(writer)));
-    EXPECT_EQ(notes(), "");
+    EXPECT_FALSE(setImage(*rig, 66, finishSequenceFile(writer))) << "has no notes";
+    EXPECT_EQ(phrase().count(), 2);
     for (const int status : {0x90, 0x80, 0x90, 0x80}) {
         writer.advance(0.32);
         writer.writeEvent(status, 40, 100);

@@ -208,6 +208,7 @@ TEST_F(PolyPhraseEditing, ImportsMidiFiles) {
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
     EXPECT_TRUE(files().importMidiFile(-1, path.c_str()));
     EXPECT_FALSE(import(Image(100), -1));
+    EXPECT_FALSE(import(fileOf({{0, 0x90, 47, 9}, {1, 0x80, 47, 0}}), -1)) << "too low";
     EXPECT_FALSE(setImage(*rig, SequencerKey::ImportToAll, Image(100)));
     for (const int slot : {0, 11}) EXPECT_EQ(notes(slot), "0.1/0.9:12 2/0.25:13 3/0.999:14 ");
 }

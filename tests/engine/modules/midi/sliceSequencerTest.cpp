@@ -240,6 +240,7 @@ TEST(SliceSequencer, ImportsOnlyTheNotesThatAreSlices) {
                                {19.5, 0x81, 52, 0}});
     EXPECT_TRUE(setImage(*rig, 58, file));
     EXPECT_FALSE(tell(*rig, 58, std::string("no file")));
+    EXPECT_FALSE(setImage(*rig, 58, fileOf({{0, 0x90, 36, 127}, {1, 0x80, 36, 0}})));
     EXPECT_EQ(rig.positions(3), (Floats{0, 9}));
     EXPECT_EQ(rig.sliceNumbers(3), (Numbers{2, 132}));  // the file bears our name
     EXPECT_EQ(rig.pattern(3).loop.end, 10);
