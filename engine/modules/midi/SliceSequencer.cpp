@@ -302,7 +302,7 @@ bool SliceSequencer::importLoop(const std::string& path) {
     Sample* const sample = item ? item->sample() : nullptr;
     const auto pattern = sample ? patternOfLoop(sample->analysis<BeatAnalysis>(), tags_) : std::nullopt;
     if (!pattern) return false;
-    variations_.replace(editedPattern(), *pattern);
+    variations_.load(editedPattern(), *pattern);
     fitZoom();
     return true;
 }

@@ -91,6 +91,7 @@ void SliceEditor::execute(const EditCommand& command, const EditSettings& settin
             break;
         case EditCommand::Operate: operate(index, settings); break;
         case EditCommand::Mute:
+            variations.newGesture();
             if (isThere)
                 variations.edit(slot, [&](SlicePattern& pattern) { pattern.events[index].flags ^= SliceEvent::Muted; });
             break;

@@ -90,8 +90,10 @@ void readTags(const MidiFileReader& file, SliceTags& tags) {
 }
 
 Image exportPattern(const SlicePattern& pattern, const SliceTags& tags, double tempo) {
-    if (std::ranges::none_of(pattern.events, [&](const SliceEvent& event) { return isHeard(pattern, event); }))
-        return {};
+    const SliceEvent* last = nullptr;
+    for (const SliceEvent& event : pattern.events)
+        if (isHeard(pattern, event)) last = &event;
+    if (!last) return {};
     MidiFileWriter writer = beginSequenceFile("SliceSequencer exported MIDI", tempo);
     double written = 0;
     const auto goTo = [&](double time) {
@@ -106,8 +108,8 @@ Image exportPattern(const SlicePattern& pattern, const SliceTags& tags, double t
         writer.writeEvent(MidiEvent::Controller + channel, tagController,
                           tags[event.slice] < 128 ? tags[event.slice] : 0);
         writer.writeEvent(MidiEvent::NoteOn + channel, note, std::max(event.velocity(), 1));
-        goTo(std::min<double>(pattern.has(i + 1) ? pattern.events[i + 1].position : longestPattern,
-                              pattern.loop.end - 0.01));
+        const float end = &event == last ? longestPattern : pattern.events[i + 1].position;
+        goTo(std::min(end, pattern.loop.end - 0.01f));
         writer.writeEvent(MidiEvent::NoteOff + channel, note, 0);
     }
     return finishSequenceFile(writer);

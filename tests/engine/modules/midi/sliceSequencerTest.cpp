@@ -12,6 +12,7 @@ namespace {
 using Floats = std::vector<float>;
 
 enum { FirstVariation = 29, Extras = 62, Randomize = 69, UndoRandomize, RedoRandomize, RandomizeSteps, Export = 88 };
+constexpr int Restore = 0;
 
 SlicePattern evenSlices(int count, float distance, Loop loop = {}) {
     SlicePattern pattern{loop, {}};
@@ -56,6 +57,8 @@ TEST(SliceSequencer, PlaysALoopInTheSongsTempoAndReordersIt) {
         bars.insert(pitchesOfBar(rig));
     }
     EXPECT_NE(bars, std::set{straight});
+    tell(*rig, Restore);
+    EXPECT_EQ(pitchesOfBar(rig), straight);
     EXPECT_FALSE(rig.setText("IMPORT_REXFILE", "missing.wav"));
 }
 
@@ -207,7 +210,7 @@ TEST(SliceSequencer, Edits) {
     EXPECT_EQ(view.loopEnd, 8);
     rig.edit(EditCommand::Operate, EditCommand::ResetPan);
     EXPECT_EQ(rig.pattern().events[1].pan, 0);
-    tell(*rig, 0);
+    tell(*rig, Restore);
     EXPECT_EQ(rig.positions(), (Floats{0, 1, 2}));
 
     rig.set("ViewZoom", 0);
@@ -259,6 +262,10 @@ TEST(SliceSequencer, GetsBackWhatItExports) {
     expected.events.pop_back();
     expected.events[0].level = 1.0f / 127;
     EXPECT_EQ(rig.pattern(11).image(), expected.image());
+
+    rig.load(0, {{0, 8}, {{0, 0}, {1, 1}, {.position = 2, .flags = SliceEvent::Muted}}});
+    ASSERT_TRUE(setImage(*rig, 57, imageAt(*rig, Export)));
+    EXPECT_EQ(rig.pattern(11).loop.end, 8) << "though its second bar is muted";
 }
 
 TEST(SliceSequencer, ChecksImages) {
