@@ -136,8 +136,9 @@ void PianoRollPlayer::beginRecordedNote(MidiEvent& key) {
     if (recordedKey_ >= 0) endNote(recordedKey_);  // one voice, also to the ear
     endRecordedNote();
 
-    const double at = loop().fold(isRunning() ? position() : syncedPosition(true));
-    const auto start = static_cast<float>(std::floor(at / grid() + 1e-6) * grid());
+    // A key that comes a little early belongs to its beat too.
+    const double line = onGrid(loop().fold(isRunning() ? position() : syncedPosition(true)), grid());
+    const auto start = static_cast<float>(line > loop().end - slack ? loop().start : line);
     recordedKey_ = key.data1;
     recordedNote_ = {Recorded::Began, currentPattern(),
                      Note{.start = start,
@@ -150,8 +151,9 @@ void PianoRollPlayer::beginRecordedNote(MidiEvent& key) {
         startAt(start);
         setEditorHold(true);
     }
-    recordedUntil_ = loop().fold(position());
-    markStruck(position());  // the key plays it in this pass
+    const double late = std::remainder(position() - start, loop().length());  // below 0 when it came early
+    recordedUntil_ = start + late;
+    markStruck(position() - std::min(late, 0.0));  // the key plays it in this pass
     relocate(Relocation::AfterEdit);
     passOn(key);
 }

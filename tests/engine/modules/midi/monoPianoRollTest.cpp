@@ -225,6 +225,22 @@ TEST_F(PianoRoll, RecordingStartsAnEmptyPhrase) {
     EXPECT_EQ(notes(), "0/8:4 ") << "held through the whole loop and beyond";
 }
 
+TEST_F(PianoRoll, AKeyThatComesALittleEarlyIsRecordedOnItsBeat) {
+    load({{5, 1}}, {0, 8});
+    rig.noteOn(36);
+    tell(*rig, SequencerKey::Record, true);
+    for (const int beat : {1, 8}) {
+        rig.render(beat * quarter - 300 - static_cast<int>(rig.now));
+        rig.noteOn(60 + beat);
+        rig.render(quarter);
+        rig.noteOff(60 + beat);
+    }
+    EXPECT_EQ(notes(), "0/1:20 1/1:13 5/1:0 ");
+    rig.render(8 * quarter);
+    EXPECT_EQ(startFrames(rig),
+              (Numbers{quarter - 300, 5 * quarter, 8 * quarter - 300, 9 * quarter, 13 * quarter, 16 * quarter}));
+}
+
 TEST_F(PianoRoll, CommandsKeepOneVoice) {
     const struct {
         std::vector<Command> commands;
