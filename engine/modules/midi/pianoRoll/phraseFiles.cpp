@@ -68,10 +68,26 @@ Phrase importPhrase(const MidiFileReader& file, const std::vector<NoteExtras>& l
         if ((event.status & 0xF0) == MidiEvent::NoteOn) times.push_back(event.time);
     const std::optional<double> ownGrid = gridOfOwnFile(lanes, times.size());
     const double grid = ownGrid.value_or(hasTripletFeel(times) ? 1.0 / 6 : 0.125);
-    const double origin = ownGrid || times.empty() ? 0 : times.front() - std::fmod(times.front(), barLength);
+    const double first = ownGrid || times.empty() ? 0 : onGrid(times.front(), grid);  // an early one begins its bar
+    const double origin = std::floor(first / barLength + slack) * barLength;
+
+    // A bar also counts when a long last note sounds in it.
+    int lastKey = -1;  // while it is down
+    double lastEnd = 0;
+    for (const MidiFileEvent& event : file.tracks[0])
+        if (isNoteOn(event)) {
+            lastKey = event.data1;
+        } else if (isNoteOff(event) && event.data1 == lastKey) {
+            lastKey = -1;
+            lastEnd = event.time - origin;
+        }
+    double last = times.empty() ? 0 : times.back() - origin;
+    const double barEnd = 4 * std::floor(onGrid(last, grid) / 4 + slack) + 4;
+    const double filledBarsEnd = 4 * std::floor((lastEnd + 0.5) / 4);
+    last = std::max(last, std::min(lastEnd, std::max(barEnd, filledBarsEnd)));
 
     Phrase phrase;
-    phrase.loop = loopAround(times.empty() ? 0 : times.back() - origin);
+    phrase.loop = loopAround(last);
     std::vector<Note> notes;
     std::array<std::optional<std::size_t>, 128> open;  // by key
     std::size_t taken = 0;
@@ -86,9 +102,9 @@ Phrase importPhrase(const MidiFileReader& file, const std::vector<NoteExtras>& l
             if (time >= phrase.loop.end) continue;
             open[event.data1] = notes.size();
             notes.push_back(note);
-        } else if (isNoteOff(event) && open[event.data1] && time <= phrase.loop.end) {
+        } else if (isNoteOff(event) && open[event.data1]) {
             Note& note = notes[*std::exchange(open[event.data1], {})];
-            note.length = time - note.start;
+            note.length = std::min(time, phrase.loop.end) - note.start;
         }
     }
 

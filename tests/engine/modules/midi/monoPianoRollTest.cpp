@@ -431,6 +431,27 @@ TEST_F(PianoRoll, ComesBackFromItsOwnFile) {
     EXPECT_EQ(phrase().count(), 32) << "one note of each chord, to the end";
 }
 
+TEST_F(PianoRoll, ImportsEachBarThatIsPlayed) {
+    const struct {
+        std::vector<TimedMessage> file;
+        const char* expected;
+        float loopEnd;
+    } cases[] = {
+        {{{0, 0x90, 60, 99}, {1, 0x80, 60, 0}, {4, 0x90, 62, 99}, {8, 0x80, 62, 0}}, "0/1:12 4/4:14 ", 8},
+        {{{0, 0x90, 60, 99}, {1, 0x80, 60, 0}, {4, 0x90, 62, 99}, {4.25, 0x80, 62, 0}}, "0/1:12 ", 4},
+        {{{0, 0x90, 60, 99}, {1, 0x80, 60, 0}, {6, 0x90, 62, 99}, {10, 0x80, 62, 0}}, "0/1:12 6/2:14 ", 8},
+        {{{3.98, 0x90, 60, 99}, {5, 0x80, 60, 0}, {6, 0x90, 62, 99}, {7, 0x80, 62, 0}}, "0/1:12 2/1:14 ", 4},
+        {{{0, 0x90, 60, 99}, {1, 0x80, 60, 0}, {3.98, 0x90, 62, 99}, {7.9, 0x80, 62, 0}}, "0/1:12 4/3.88:14 ", 8},
+        {{{0, 0x90, 60, 99}, {8, 0x80, 60, 0}, {8, 0x90, 62, 99}, {16, 0x80, 62, 0}}, "0/8:12 8/8:14 ", 16},
+        {{{0, 0x90, 36, 99}, {1, 0x90, 60, 99}, {2, 0x80, 60, 0}, {16, 0x80, 36, 0}}, "0/1:-12 1/1:12 ", 4},
+    };
+    for (const auto& c : cases) {
+        EXPECT_TRUE(setImage(*rig, 65, fileOf(c.file)));
+        EXPECT_EQ(notes(), c.expected);
+        EXPECT_EQ(phrase().loop.end, c.loopEnd) << "case " << &c - cases;
+    }
+}
+
 TEST_F(PianoRoll, TakesOnlySoundData) {
     EXPECT_EQ(imageAt(*rig, 27), phraseOf({}, {0, 8}).image());
     load({{1, 1}});
