@@ -49,9 +49,11 @@ void fitToKey(Notes& fresh, const Notes& model, Noise& noise) {
     for (auto& note : fresh)
         if (major && (pitchClass(note.pitch) == 3 || pitchClass(note.pitch) == 8)) ++note.pitch;
 
-    const int octaves = (lowestPitch(model) - lowestPitch(fresh)) / 12;
+    // A line below 0 is answered as if it lay octaves higher.
+    const int raised = (std::max(-lowestPitch(model), 0) + 11) / 12 * 12;
+    const int octaves = (lowestPitch(model) + raised - lowestPitch(fresh)) / 12;
     const int shift = 12 * octaves + tonic - commonestPitchClass(fresh);
-    for (auto& note : fresh) note.pitch += note.pitch + shift < 0 ? shift + 12 : shift;
+    for (auto& note : fresh) note.pitch += (note.pitch + shift < 0 ? shift + 12 : shift) - raised;
 }
 
 }  // namespace Zov::N4

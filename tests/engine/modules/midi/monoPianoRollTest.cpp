@@ -3,6 +3,7 @@
 
 #include "engine/modules/midi/pianoRoll/PhraseEditor.h"
 #include "engine/patterns/patternModels.h"
+#include "engine/patterns/randomizing.h"
 #include "engine/patterns/sequenceFile.h"
 #include "tests/engine/modules/midi/sequencerChecks.h"
 
@@ -398,6 +399,20 @@ TEST(PianoRollGenerator, AlwaysGivesOneVoiceWithinTheLoop) {
         changed += result.image() != model.image();
     }
     EXPECT_GT(changed, 2500);
+}
+
+TEST(PianoRollGenerator, KeepsABassLineInItsOctave) {
+    const auto fitted = [](int octaves) {
+        std::vector<Note> fresh(4), model(3);
+        for (int i = 0; i < 4; ++i) fresh[i].pitch = 5 * i;
+        for (int i = 0; i < 3; ++i) model[i].pitch = 12 * octaves - 20 + 7 * i;
+        Noise noise;
+        fitToKey(fresh, model, noise);
+        Numbers pitches;
+        for (const Note& note : fresh) pitches.push_back(note.pitch - 12 * octaves);
+        return pitches;
+    };
+    EXPECT_EQ(fitted(0), fitted(2));
 }
 
 TEST_F(PianoRoll, ComesBackFromItsOwnFile) {
