@@ -53,6 +53,8 @@ public:
     bool canRedo(int slot) const { return slots_[slot].undo.canRedo(); }
     void undo(int slot) {
         endSeries();
+        // What replaced the last edit's result is taken back first.
+        if (canUndo(slot)) slots_[slot].undo.beforeEdit(slots_[slot].pattern.image());
         restore(slot, slots_[slot].undo.undo());
     }
     void redo(int slot) {
@@ -69,7 +71,7 @@ public:
     void endDrag() { drag_.reset(); }
     const std::optional<Drag>& drag() const { return drag_; }
     void cancelDrag() {  // back to the origin; the drag goes on
-        if (drag_) replace(drag_->slot, drag_->origin);
+        if (drag_) edit(drag_->slot, [this](Pattern& pattern) { pattern = drag_->origin; });
     }
 
     // Calls generate(Pattern&) as an edit, on the pattern as it was before the first of the series.

@@ -128,6 +128,17 @@ TEST_F(PatternModel, KeepsADragWithItsSlotAndTellsListeners) {
     EXPECT_EQ(edits[0].value, 5);
     EXPECT_EQ(edits[1].value, 0);
     EXPECT_EQ(std::exchange(codes, ""), "110");
+    edits.undo(0);
+    EXPECT_EQ(edits[0].value, 5) << "a cancelled drag is forgotten";
+}
+
+TEST_F(PatternModel, UndoTakesBackWhatReplacedThePattern) {
+    model.setCellValue(0, 3, 0, 0);
+    edits.replace(0, {});
+    edits.undo(0);
+    EXPECT_EQ(edits[0].value, 3);
+    edits.redo(0);
+    EXPECT_EQ(edits[0].value, 0);
 }
 
 TEST(PublishedPatterns, AreFollowedWhenTheirSlotIsOrWasReplaced) {
