@@ -10,7 +10,7 @@
 namespace Zov::N4 {
 namespace {
 
-// Its speed is fixed when it starts: tuning, bend and glide only move the filter.
+// Only another key moves its speed once it has started: tuning, bend and glide are the filter's.
 class SamplerVoice final : public N4SynthVoice {
 public:
     using N4SynthVoice::N4SynthVoice;
@@ -21,6 +21,10 @@ public:
         filter_ = {};
     }
     const N4ContentItem* map() const { return map_; }
+    void retargetVoice(int newNote, bool glides) override {
+        reader_.transpose(static_cast<float>(newNote - note));
+        N4SynthVoice::retargetVoice(newNote, glides);
+    }
 
 private:
     void control(const Controls& controls) override { filter_.setCoefficients(controls.cutoff, controls.resonance); }

@@ -18,6 +18,10 @@ void LoopingSampleReader::start(const Sample& sample, float semitones, float out
     previous_ = current_ = read(0);
 }
 
+void LoopingSampleReader::transpose(float semitones) {
+    rate_ = std::min(rate_ * std::exp2(semitones / 12), 4096.0f);
+}
+
 void LoopingSampleReader::passEnd() {
     const int loopLength = sample_->loopLength, loopStart = end_ - loopLength;
     if (loopLength == 0) {

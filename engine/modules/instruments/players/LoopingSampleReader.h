@@ -16,6 +16,7 @@ public:
 
     // `semitones` above the recorded pitch; at most 4,096 frames are taken in one step.
     void start(const Sample& sample, float semitones, float outputRate);
+    void transpose(float semitones);
     bool stopped() const { return !sample_; }  // also before the first start
 
     // The value one step further on; zeros once stopped.

@@ -211,6 +211,7 @@ bool N4Synth::noteOn(MidiEvent event) {
         eachVoice([&](N4SynthVoice& voice) {
             if (!overlaps || stepOf(P::Legato) == 0 || voice.state <= N4Voice::Released) return;
             voice.retargetVoice(event.data1, glides);
+            lastPitch_ = voice.targetPitch();
             moved = true;
         });
         if (moved) return true;
@@ -250,6 +251,7 @@ void N4Synth::noteOff(const MidiEvent& event) {
             voice.releaseVoice(killsNote(event), velocity);
         } else if (stepOf(P::Legato) != 0) {
             voice.retargetVoice(before->data1, glideMode_ != NoGlide);
+            lastPitch_ = voice.targetPitch();
         } else {
             voice.releaseVoice(true);
             returns = true;

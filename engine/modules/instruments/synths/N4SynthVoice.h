@@ -37,7 +37,7 @@ public:
         const float* glideFrom;  // null: no glide
     };
     void startVoice(const Start& start);
-    void retargetVoice(int newNote, bool glides);
+    virtual void retargetVoice(int newNote, bool glides);
     void releaseVoice(bool quick, int velocity = -1);
     void setPressure(float pressure) { sources_[ModSource::PolyPressure] = pressure; }
     float targetPitch() const { return targetPitch_; }

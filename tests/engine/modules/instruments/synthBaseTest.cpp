@@ -133,6 +133,20 @@ TEST(SynthBase, GlidesAsThePatchOverrides) {
     EXPECT_NEAR(synth.note(0.02), 96 - 12 * std::exp(-3.5), 0.03);
 }
 
+TEST(SynthBase, AGlideBeginsAtTheLastNoteOfALegatoLineToo) {
+    Synth synth({{"Mono", 1.}, {"Legato", 1.}, {"GlideMode", "On"}, {"GlideTime", 0.5}});
+    for (const int last : {96, 84}) {
+        for (const int note : {84, 96}) synth.noteOn(note);
+        synth.noteOff(180 - last);
+        synth.noteOff(last);
+        synth.secondsToSilence();
+        synth.noteOn(last);
+        EXPECT_NEAR(synth.note(0.02), last, 0.02);
+        synth.noteOff(last);
+        synth.secondsToSilence();
+    }
+}
+
 TEST(SynthBase, PedalsHoldTheirNotes) {
     Synth synth;
     const auto voicesAfter = [&](int controller, int value) {
@@ -439,6 +453,19 @@ TEST(Sampler, PlaysOneSampleAcrossTheKeysUntilItEnds) {
     EXPECT_NEAR(fundamentalOf(sound[0], 48000), 220.5, 0.05);
     EXPECT_NEAR(levelDb(sound[0]) - levelDb(sound[1]), 6.02, 0.02);
     EXPECT_NEAR(sampler.secondsToSilence(), 0.09, 0.02);
+}
+
+TEST(Sampler, PlaysALegatoLineInTune) {
+    Played sampler("Sampler", {{"Mono", 1.}, {"Legato", 1.}});
+    ASSERT_TRUE(sampler.setText("Content", toneFile("tone.wav", 60)));
+    for (const int key : {60, 64, 48, 67}) {
+        sampler.noteOn(key);
+        sampler.hear(0.02);
+        EXPECT_NEAR(sampler.note(0.1), key + 9.04, 0.01);
+    }
+    sampler.noteOff(67);
+    sampler.hear(0.02);
+    EXPECT_NEAR(sampler.note(0.1), 57.04, 0.01);
 }
 
 TEST(Sampler, PlaysAMapAndTakesNoVoiceForAKeyWithoutAZone) {
