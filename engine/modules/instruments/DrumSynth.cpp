@@ -171,7 +171,7 @@ private:
         soundChanged_ = true;
         const int category = stepOf(Instrument);
         if (category_.exchange(category) == category) return;
-        setParameter(Model, isRestored_ ? getParameter(Model) : 0);
+        setParameter(Model, isRestored_ || named_[Model] ? getParameter(Model) : 0);
         report(kxObserver::ParameterChanged, Model, getParameter(Model));
         needsLoading_ = true;
     }

@@ -406,6 +406,13 @@ TEST(DrumSynth, ASavedSoundKeepsItsValuesAndGetsItsMacros) {
     EXPECT_EQ(named.shown("Velo"), "0%");
     EXPECT_EQ(named.shown("MKtFreq"), "78.0Hz") << "54 Hz, tuned up by the macro";
     EXPECT_EQ(named->getParameter(named.indexOf("MKtOn")), 1);
+
+    for (const char* order :
+         {"<Instrument>0.14</Instrument><Model>1</Model>", "<Model>1</Model><Instrument>0.14</Instrument>"}) {
+        RunningModule snare("<N4Part Type='DrumSynth'>" + std::string(order) + "</N4Part>");
+        snare.poll();
+        EXPECT_EQ(snare->getParameter(1), 1) << order;
+    }
 }
 
 TEST(DrumSynth, ItsChunkCarriesThePathAndMarksTheSoundAsRestored) {
