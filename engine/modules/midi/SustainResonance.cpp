@@ -46,9 +46,13 @@ public:
 
     bool midiIn(MidiEvent& event) override {
         if (startsNote(event) || endsNote(event)) {
-            const auto key = std::ranges::find(held_, event.data1, &Key::note);
-            if (key != held_.end()) held_.erase(key);
+            const auto ends = [&](const Key& key) {  // a chord part above makes several notes of one key
+                return key.note == event.data1 && (endsNote(event) || (key.transposition == event.transposition &&
+                                                                       key.finePitch == event.finePitch));
+            };
+            held_.erase(std::remove_if(held_.begin(), held_.end(), ends), held_.end());
             if (endsNote(event)) return true;  // it rings on until the pedal comes up
+            if (held_.size() == held_.capacity()) held_.erase(held_.begin());
             held_.push_back({now_, event.transposition, event.finePitch, noteGain(event), event.data1, event.data2});
             if (!pedalDown_) return true;
         }

@@ -9,7 +9,8 @@ namespace Zov::N4 {
 
 class ArpNoteList {
 public:
-    static constexpr int capacity = 16;  // further keys are ignored
+    static constexpr int mostKeys = 16;            // further ones are ignored
+    static constexpr int capacity = 6 * mostKeys;  // a chord part above makes up to six notes of a key
 
     struct Note {
         MidiEvent start;  // a NoteStart or a Hit
@@ -26,6 +27,8 @@ public:
     const Note& byPitch(int place) const;
 
 private:
+    bool hasRoomFor(int key) const;
+
     boost::container::static_vector<Note, capacity> notes_;
 };
 

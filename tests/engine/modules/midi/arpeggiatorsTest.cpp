@@ -177,3 +177,20 @@ TEST(ArpeggiatorsInTime, AfterTenMinutesOfSmallBlocks) {
             EXPECT_NEAR(std::remainder(frame, rate * 20.0 / tempo), 0, 0.6) << type;
     }
 }
+
+TEST(ArpeggiatorBelow, PlaysEachNoteOfAChordPartAbove) {
+    RunningModule rig(
+        "<N4Part Type='MidiChord' Children='2'/><N4Part Type='Arpeggiator' Children='1'/><N4Part Type='Listener'/>");
+    rig.set("On4", 1);
+    rig.set("Cent4", 0.6f);  // a second voice beside the first
+    Numbers expected, pitches;
+    for (int key = 30; key < 80; key += 10) {
+        rig.noteOn(key);
+        expected.insert(expected.end(), {key, key, key + 3, key + 7});
+    }
+    rig.render(20 * 6000);
+    for (int key = 30; key < 80; key += 10) rig.noteOff(key);
+    rig.render(20000);
+    for (const HeardEvent& start : rig.noteStarts()) pitches.push_back(start.event.data1 + start.event.transposition);
+    EXPECT_EQ(pitches, expected);
+}

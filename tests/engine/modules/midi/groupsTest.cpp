@@ -222,6 +222,18 @@ TEST(SustainResonance, HeldKeysComeInWithThePedal) {
     EXPECT_EQ(rig.heldNotes(), 0);
 }
 
+TEST(SustainResonance, KnowsEachNoteOfAChordPartAbove) {
+    RunningModule rig(
+        "<N4Part Type='MidiChord' Children='2'/><N4Part Type='SustainResonance' Children='1'/>"
+        "<N4Part Type='Listener'/>");
+    rig.set("On4", 1);
+    rig.set("Cent4", 0.6f);  // a second voice beside the first
+    for (int key = 0; key < 128; ++key) rig.noteOn(key);
+    for (int key = 0; key < 127; ++key) rig.noteOff(key);
+    rig.midi(MidiEvent::Controller, MidiController::Sustain, 127);
+    EXPECT_EQ(rig.noteStarts().size(), 4u);
+}
+
 TEST(TestArp, MirrorsKeysOnly) {
     RunningModule rig("TestArp");
     MidiEvent key = midiMessage(MidiEvent::NoteOn, 64, 100);
