@@ -65,7 +65,12 @@ void RexPlayback::tempoChanged(int flags, double jump) {
     takeRequests();
     if (flags & zovPlugin::Transport::Stopped) stop();
     if (!running_ || std::abs(jump) <= 0.01 || !followsSong()) return;
-    if (!isInStep(position_, placeInBar(*stream_, clock_.speed()), timing_.loopEnd)) startPass();
+    const double place = placeInBar(*stream_, clock_.speed());
+    if (isInStep(position_, place, timing_.loopEnd)) return;
+    const double off = std::remainder(place - position_, timing_.loopEnd);
+    if (std::abs(off) > PhraseClock::catchUp) return startPass();
+    position_ = position_ + off;  // what was struck stays so
+    locate(PhraseClock::catchUp);
 }
 
 void RexPlayback::patchDisabled() {
@@ -116,10 +121,9 @@ void RexPlayback::keyUp(const MidiEvent& event) {
 
 // At the loop's start, or where the song is in its bar.
 void RexPlayback::startPass() {
-    constexpr double grace = 0.001;  // units by which a slice may have begun
     position_ = followsSong() ? foldInto(placeInBar(*stream_, clock_.speed()), timing_.loopEnd) : 0;
     struck_ = -1;
-    locate(grace);
+    locate(PhraseClock::catchUp);
 }
 
 void RexPlayback::locate(double grace) {

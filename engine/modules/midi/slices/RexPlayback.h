@@ -58,7 +58,7 @@ private:
     void keyUp(const MidiEvent& event);
     bool followsSong() const { return stream_->playing() && stepOf(HostSync) == 1; }
     void startPass();
-    void locate(double grace = 0);
+    void locate(double grace = 0);  // units by which a slice may have begun
     void moveBy(double units);
     void schedule(int index);
     void play(int slice, int velocity, float pitch = 0, bool releasesOthers = false);

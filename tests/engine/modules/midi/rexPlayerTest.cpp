@@ -82,6 +82,18 @@ TEST(RexPlayer, StartsInPhaseAtAnySpeed) {
     }
 }
 
+TEST(RexPlayer, StrikesTheFirstSliceOnceWhereTheSongCycles) {
+    Player rig;
+    rig.choose("HostSync", "On");
+    rig.noteOn(60);
+    rig.render(15000);
+    for (const double place : {0.015, 0.0}) {  // the song goes on a little late, then a little back
+        rig.jumpTo(place);
+        rig.render(64);
+        EXPECT_EQ(rig.sliceNumbers(), (Numbers{0, 1, 2, 0}));
+    }
+}
+
 TEST(RexPlayer, KeepsItsSwingThroughEdits) {
     Player rig;
     rig.setBarLength(2);
