@@ -7,6 +7,7 @@
 
 #include "engine/content/Sample.h"
 #include "engine/core/N4Instance.h"
+#include "engine/core/N4Voice.h"
 #include "framework/N4File.h"
 #include "framework/text.h"
 #include "host/Options.h"
@@ -72,6 +73,7 @@ void hear(const Options& options) {
 
     catchEndSignals();
     installContent(ZELK_CONTENT);
+    N4VoiceManager::voiceCount = 64;  // for all instruments together
     kxStreamInfo stream;
     stream.setSampleRate(rate);
     stream.setMaxBlockSize(block);

@@ -183,6 +183,12 @@ TEST_F(CommandLine, HearPatches) {
     EXPECT_GT(levelDb(drum.left), -40);
     EXPECT_GT(levelDb({&echo.left[36000], 48000}), -60) << "after the end of the input";
     EXPECT_GT(levelDb(band.left), -40);
+
+    std::string parts;
+    for (int i = 0; i < 24; ++i) parts += "<N4Part Type=\"TestSynth\"><Level>0.1</Level></N4Part>";
+    write("choir.xml", "<N4Patch>" + parts + "</N4Patch>");
+    ASSERT_TRUE(succeeds(enter("hear choir.xml song.mid choir.wav --tail 0")));
+    EXPECT_NEAR(levelDb(soundOf("choir.wav").left), -11.5, 0.5) << "ten voices reach -19 dB";
 }
 
 // Alone, the plug-in starts with another sound than the host gives it.
