@@ -234,6 +234,11 @@ void MonoPianoRoll::enterRecorded() {
 void MonoPianoRoll::switchRecording(bool on) {
     forgetRecordingKeys();
     editor_.switchRecording(grid());
+    if (on) {  // what is played has to come back as it was played
+        transposition_ = 0;
+        requestRelocation();
+        notices_.raise(ViewStale);
+    }
     setRecording(on);
     if (editedSlot() != currentPattern()) showPhrase(currentPattern());
 }

@@ -186,6 +186,7 @@ void PolyPhraseSeq::switchRecording(bool on) {
     while (quantum > 0.4) quantum /= 2;
     recorder_.setQuantum(quantum);
     phrases_.newGesture();
+    if (on) transposition_ = 0;  // what is played has to come back as it was played
     setRecording(on);
     requestRelocation();  // what is recorded is heard without repeats
 }

@@ -101,6 +101,19 @@ TEST_F(PianoRoll, KeysChooseTransposeOrPlay) {
     EXPECT_NEAR(*ask<float>(*rig, 80), 3.5, 1e-4);
 }
 
+TEST_F(PianoRoll, RecordingEndsATransposition) {
+    load({{0, 1}});
+    rig.choose("NoteRange", "Transpose Phrase");
+    rig.noteOn(65);
+    rig.poll();
+    const Image before = imageAt(*rig, 79);
+    ReportedKeys reported(*rig);
+    tell(*rig, SequencerKey::Record, true);
+    rig.poll();
+    EXPECT_NE(imageAt(*rig, 79), before);
+    EXPECT_TRUE(reported.take(SequencerKey::ViewChanged));
+}
+
 TEST_F(PianoRoll, TakesUpALongNoteAndBendsIt) {
     load({{0, 4, 127}});
     rig.choose("NoteRange", "Transpose Phrase");

@@ -305,6 +305,22 @@ TEST_F(PolyPhrasePlaying, AFillOfAnotherLengthBeginsWithItsFirstNote) {
     EXPECT_EQ(startFrames(rig), (Numbers{10 * quarter, 12 * quarter, 14 * quarter}));
 }
 
+TEST_F(PolyPhrasePlaying, WhatIsRecordedComesBackInItsKey) {
+    load({{2, 1}});
+    rig.noteOn(65);  // transposes
+    rig.render(1);
+    rig.noteOff(65);
+    rig.render(quarter);
+    tell(*rig, SequencerKey::Record, true);
+    rig.noteOn(62);
+    rig.render(quarter);
+    rig.noteOff(62);
+    rig.poll();
+    rig.heard.clear();
+    rig.render(4 * quarter);
+    EXPECT_EQ(startedNotes(rig), (Numbers{48, 62}));
+}
+
 TEST_F(PolyPhrasePlaying, ALongFillEndsInTimeThroughASlowRamp) {
     load({{0, 1, 0}}, {0, 16});
     load({{0, 1, 10}}, {0, 16}, 1);
