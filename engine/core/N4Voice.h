@@ -12,7 +12,7 @@ namespace Zov::N4 {
 class N4VoicePool;
 class N4VoiceUser;
 
-// For instruments that can't begin in the middle of a note. One whose key came a moment late is still played.
+// For drums and slices, which can't begin in the middle of a note. One whose key came a moment late is still played.
 inline bool comesTooLate(const MidiEvent& start) {
     return start.status == MidiEvent::Hit && start.start < -0.02f;  // quarter notes
 }

@@ -11,6 +11,7 @@
 namespace Zov::N4 {
 namespace {
 
+constexpr float earlyKey = 0.1f;  // seconds by which a key may come before what it is meant for
 constexpr double nothingStruck = -std::numeric_limits<double>::infinity();
 
 MidiEvent hit(int number, int velocity, float pan, float cutoff, float decay) {
@@ -385,6 +386,12 @@ bool PhrasePart::isToCome(double start, int pass, double behind) {
     const double onGrid = quantized(start);
     // One that the groove brings forward is played late rather than not at all.
     return clock_.framesOf(straight + (onGrid - start) + std::max(longestShift(onGrid), 0.0) - earliest) >= 0;
+}
+
+bool PhrasePart::canBeTakenUp(double start, double end) {
+    const int framesLeft = clock_.framesOf(std::min<double>(end, loopEnd_) - position_);
+    return start >= loopStart_ && start < position_ && start > struck_ + 1e-9 &&
+           static_cast<float>(framesLeft) > earlyKey * stream_->sampleRate();
 }
 
 TriggerGuard::Answer PhrasePart::checkRepeat(int guardKey, int number) {

@@ -9,6 +9,7 @@
 // MonoPianoRoll is the example. README.md in this folder tells who may touch what.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 
 #include "engine/dsp/Noise.h"
@@ -152,6 +153,12 @@ protected:
     void markStruck(double start) { struck_ = start; }
     TriggerGuard::Answer checkRepeat(int guardKey, int number);  // of a note that is struck now
     void turnPasses(int count);                                  // 1: position() now counts towards the next pass
+    // A key may begin a long note in its middle, but just before its end or the loop's it was meant for what follows.
+    // One that was struck since the last key or jump goes on.
+    bool canBeTakenUp(double start, double end);
+    // Ends what sounds, such as another pattern's long notes, but for the notes that can be taken up.
+    template <typename Notes, typename NumberOf>
+    void endReplaced(const Notes& notes, NumberOf numberOf);
 
     // Notes with an end, as hits.
 
@@ -279,6 +286,17 @@ int PhrasePart::stepOn(const Notes& notes, StartOf startOf, int struck) {
     if (next < static_cast<int>(notes.size()) && std::invoke(startOf, notes[next]) < loop().end) return next;
     turnPasses(1);
     return firstInLoop(notes, startOf);
+}
+
+template <typename Notes, typename NumberOf>
+void PhrasePart::endReplaced(const Notes& notes, NumberOf numberOf) {
+    for (int i = sounding_.count() - 1; i >= 0; --i) {
+        const int number = sounding_[i].number;
+        const auto staysOn = [&](const auto& note) {
+            return numberOf(note) == number && canBeTakenUp(note.start, note.end());
+        };
+        if (std::ranges::none_of(notes, staysOn)) endNote(number);
+    }
 }
 
 }  // namespace Zov::N4

@@ -117,7 +117,6 @@ private:
     }
 
     bool startNote(const MidiEvent& event, std::optional<int> glideFrom) {
-        if (comesTooLate(event)) return false;
         held_.push(event);
         lastNote_ = event.data1;
         auto* const newest = static_cast<AnaloguePolyVoice*>(newestVoice());

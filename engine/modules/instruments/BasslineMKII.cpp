@@ -136,7 +136,6 @@ private:
 
     bool play(const MidiEvent& event) override {
         if (Bass::startsBassNote(event)) {
-            if (comesTooLate(event)) return false;
             held_.push(event);
             voice_.slideTo(Bass::hertzOf(event), settings_);
             if (held_.count() == 1)

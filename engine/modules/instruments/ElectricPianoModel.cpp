@@ -191,7 +191,6 @@ private:
 
     bool play(const MidiEvent& event) override {
         if (startsNote(event)) {
-            if (comesTooLate(event)) return false;
             if (event.data1 + ElectricPianoVoice::keyOffset > 127) return true;
             if (ElectricPianoVoice* const voice = allocateVoice()) voice->start(event, settings_, seeds_.next());
         } else if (endsNote(event) || isController(event, MidiController::AllNotesOff)) {

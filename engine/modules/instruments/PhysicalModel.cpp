@@ -118,7 +118,7 @@ public:
 
     bool play(const MidiEvent& event) override {
         if (startsNote(event)) {
-            if (!comesTooLate(event)) start(event);
+            start(event);
         } else if (endsNote(event) || endsAll(event)) {
             forEachVoice([&](StringVoice& voice) {
                 if (endsAll(event) || voice.note == event.data1) voice.release(killsNote(event));

@@ -137,7 +137,6 @@ private:
 
     bool play(const MidiEvent& event) override {
         if (Bass::startsBassNote(event)) {
-            if (comesTooLate(event)) return false;
             startNote(event);
         } else if (startsNote(event) || endsNote(event)) {
             if (const MidiEvent* const before = held_.remove(event.data1))

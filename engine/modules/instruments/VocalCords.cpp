@@ -206,7 +206,6 @@ private:
 
     bool play(const MidiEvent& event) override {
         if (startsNote(event)) {
-            if (comesTooLate(event)) return false;
             startNote(event);
         } else if (endsNote(event)) {
             endNote(event);

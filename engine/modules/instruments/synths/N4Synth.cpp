@@ -174,7 +174,7 @@ void N4Synth::smooth(bool atOnce) {
 // Playing.
 
 bool N4Synth::play(const MidiEvent& event) {
-    if (startsNote(event)) return !comesTooLate(event) && noteOn(event);
+    if (startsNote(event)) return noteOn(event);
     if (endsNote(event)) {
         noteOff(event);
         return true;

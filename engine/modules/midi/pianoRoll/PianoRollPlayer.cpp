@@ -57,7 +57,6 @@ bool PianoRollPlayer::transpose(int semitones) {
     if (!isSustained()) return true;
     retuneAll(change);
     relocate(Relocation::AfterEdit);
-    retuned_ = true;
     return false;
 }
 
@@ -75,11 +74,13 @@ void PianoRollPlayer::locate() {
     if (notes.empty() && !isRecording()) return stop();
     queue_.execute(MidiOutQueue::CancelAllButNoteOffs);
 
-    // A key in the middle of a long last note doesn't wait for the next pass.
-    if (!std::exchange(retuned_, false) && isAfterKey() && isSustained() && firstInLoop(notes, &Note::start) >= 0) {
-        const int last = notes.back().start < loop().end ? static_cast<int>(notes.size()) - 1 : 0;
-        if (notes[last].start < position() && !isToCome(notes[last].start)) return scheduleNext(last, true);
-    }
+    // A key in the middle of a long note doesn't wait for the next one.
+    if (isAfterKey() && isSustained())
+        for (int i = 0; i < static_cast<int>(notes.size()); ++i) {
+            if (!canBeTakenUp(notes[i].start, notes[i].end())) continue;
+            endReplaced(notes, [this](const Note& note) { return numberOf(note); });
+            return scheduleNext(i, true);
+        }
     scheduleNext(findNext(notes, &Note::start));
 }
 
@@ -128,7 +129,7 @@ void PianoRollPlayer::handleQueuedEvent(QueuedEvent& entry, int) {
 
 void PianoRollPlayer::stopped() {
     endRecordedNote();
-    erasing_ = retuned_ = false;
+    erasing_ = false;
 }
 
 void PianoRollPlayer::beginRecordedNote(MidiEvent& key) {

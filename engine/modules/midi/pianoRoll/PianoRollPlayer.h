@@ -57,7 +57,6 @@ private:
     void endRecordedNote();
 
     Relaxed<int> lastStruck_ = -1;
-    bool retuned_ = false;  // since the last relocation
     Relaxed<int> recordedKey_ = -1;
     Relaxed<bool> erasing_ = false;  // a trigger key is down while it records
     Recorded recordedNote_;

@@ -228,9 +228,18 @@ void PolyPhrasePlayer::locate() {
         plan(*step);
         return true;
     };
+    const auto takeUp = [&] {
+        if (!isAfterKey() || !isLongChord()) return false;
+        for (auto step = first_; step; step = phrase.after(*step, repeats_)) {
+            if (!canBeTakenUp(step->start, step->end)) continue;
+            endReplaced(phrase.notes, [this](const Note& note) { return numberOf(note); });
+            plan(*step, true);
+            return true;
+        }
+        return false;
+    };
     // The groove may hold a note of the last pass back into this one, or have brought the next one's forward.
-    if (planIn(-1) || planIn(0) || !first_) return;
-    if (isAfterKey() && isLongChord()) return plan(phrase.after(*first_, repeats_).value_or(*first_), true);
+    if (planIn(-1) || takeUp() || planIn(0) || !first_) return;
     if (!planIn(1)) planIn(2);
 }
 
@@ -287,7 +296,8 @@ void PolyPhrasePlayer::playPlanned(QueuedEvent& entry) {
 
     // A chord counts as struck with its last note: the groove "Random" spreads it, and an edit may come between.
     if (!following_ || following_->start > planned_.start) markStruck(planned_.start);
-    if (following_) return plan(Step(*following_));
+    const bool isTakenUp = entry.event.start < -PhraseClock::catchUp;  // then so is the rest of its chord
+    if (following_ && !(isTakenUp && following_->end <= position())) return plan(Step(*following_), isTakenUp);
     turnPasses(1);
     if (first_) plan(*first_);
 }

@@ -47,14 +47,11 @@ TEST(Synthesizers, RetuningsAddUp) {
     }
 }
 
-TEST(Synthesizers, PlayTheNotesOfSequencersUnlessTheyComeTooLate) {
+TEST(Synthesizers, PlayTheNotesOfSequencersHoweverLateTheirKey) {
     for (const auto& [type, settings, octaves] : synthesizers) {
         Played synth(type, settings);
         MidiEvent event = hit(60);
-        event.start = -0.03f;
-        synth.midi(event);
-        EXPECT_EQ(peakOf(synth.hear(0.05)), 0) << type;
-        event.start = -0.01f;
+        event.start = -2;
         synth.midi(event);
         EXPECT_GT(synth.level(0.1), -50) << type;
         synth.midi(MidiEvent::NoteStart, 60, 0);

@@ -128,6 +128,22 @@ TEST_F(PianoRoll, TakesUpALongNoteAndBendsIt) {
     EXPECT_EQ(rig.noteStarts()[0].event.start, -1.5f);
 }
 
+TEST_F(PianoRoll, AKeyTakesUpTheLongNoteInWhichItComes) {
+    load({{0, 4}, {4, 3.5f, 7}}, {0, 8});
+    const std::pair<double, Numbers> cases[] = {
+        {0.03, {48, 55}}, {3.9, {55}}, {4.5, {55, 48}}, {7.45, {48}}, {7.6, {48}},
+    };
+    for (const auto& [position, expected] : cases) {
+        rig.noteOff(36);
+        rig.render(1);
+        rig.heard.clear();
+        rig.jumpTo(position);
+        rig.noteOn(36);
+        rig.render(4 * quarter);
+        EXPECT_EQ(startedNotes(rig), expected) << position;
+    }
+}
+
 TEST_F(PianoRoll, EditsNeitherLoseNorRepeatNotes) {
     for (const char* groove : {"1/16 Sw", "1/4 Sw", "Ahead", "Random"}) {
         rig.reset();

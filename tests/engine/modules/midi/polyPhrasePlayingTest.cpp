@@ -98,6 +98,29 @@ TEST_F(PolyPhrasePlaying, ALongChordIsTakenUpAndThenBent) {
     EXPECT_NEAR(rig.noteStarts()[0].event.start, -0.5, 1e-6);
 }
 
+TEST_F(PolyPhrasePlaying, AKeyTakesUpTheLongNotesInWhichItComes) {
+    const struct {
+        std::vector<Note> notes;
+        double position;
+        Numbers expected;
+    } cases[] = {
+        {{{0, 4}, {0, 4, 7}}, 0.03, {48, 55}},
+        {{{0, 4}, {0.02f, 4, 7}}, 0.035, {48, 55}},
+        {{{0, 4}, {0, 1, 7}}, 1.5, {48}},
+        {{{0, 4}}, 3.9, {48}},  // it came early for the next pass
+    };
+    for (const auto& c : cases) {
+        load(c.notes);
+        rig.noteOff(36);
+        rig.render(1);
+        rig.heard.clear();
+        rig.jumpTo(c.position);
+        rig.noteOn(36);
+        rig.render(quarter);
+        EXPECT_EQ(startedNotes(rig), c.expected) << c.position;
+    }
+}
+
 TEST_F(PolyPhrasePlaying, ThePedalHoldsAndKeysHoldUnderIt) {
     pedal(127);
     rig.noteOn(36);

@@ -100,6 +100,30 @@ TEST(Sequencers, KeepToTheBeatWhateverTheTempoDoes) {
         }
 }
 
+TEST(Sequencers, ALateKeyReplacesALongNoteAndACycleInStepDoesNot) {
+    for (const std::string type : {"MonoPianoRoll", "PolyPhraseSeq"}) {
+        RunningModule rig(type);
+        for (const int pitch : {0, 7})
+            if (type == "MonoPianoRoll")
+                setImage(*rig, 27 + pitch / 7, pianoRoll::Phrase{{0, 4}, {{0, 4, pitch}}}.image());
+            else
+                setImage(*rig, 19 + pitch / 7, polyPhrase::PolyPhrase{{0, 4}, {{0, 4, pitch}}}.image());
+        rig.choose("NoteRange", "Transpose Phrase");
+        rig.noteOn(36);
+        rig.render(24000);
+        rig.noteOn(62);  // bends it
+        rig.render(3 * 24000 + 720);
+        rig.noteOn(37);
+        rig.render(24000);
+        EXPECT_EQ(startedNotes(rig), (Numbers{48, 50, 57})) << type;
+        EXPECT_EQ(rig.heldNotes(), 1) << type;
+        rig.jumpTo(rig.stream.position() - 4.005);  // after a ritardando it isn't exact
+        rig.render(24000);
+        EXPECT_EQ(startedNotes(rig).size(), 3u) << type;
+        EXPECT_EQ(rig.heldNotes(), 1) << type;
+    }
+}
+
 // A host tells of the jump with the block that follows it.
 TEST(Sequencers, PlayOnWhereTheSongCyclesInStep) {
     for (const auto& [type, key, step, note] : steppingParts)
