@@ -150,6 +150,7 @@ private:
     std::array<StepPattern, patternSlots> stored_;  // as they were loaded
     std::array<std::string, patternSlots> names_;
     StepEditor editor_;
+    int pressedSlot_ = 0;
     const StepTargetList* targets_ = nullptr;              // else the built-in ones
     std::array<std::optional<int>, laneCount> playheads_;  // columns at the last look
     Answers answers_;
@@ -170,7 +171,10 @@ bool MonoStepSequencer::loadPattern(int slot, ImageView image) {
 }
 
 void MonoStepSequencer::edit(const PointerCommand& command) {
-    const int slot = currentPattern();
+    // What a press has begun stays with its pattern, though a key may have chosen another one.
+    if (command.code == PointerCommand::Press) pressedSlot_ = currentPattern();
+    const bool goesOn = command.code <= PointerCommand::Press || command.code == PointerCommand::AnswerMenu;
+    const int slot = goesOn ? pressedSlot_ : currentPattern();
     const StepView before = view();
     StepView after = before;
     StepPattern pattern = patterns_[slot].get();

@@ -210,6 +210,18 @@ TEST_F(StepSequencer, ThePointerEditsSteps) {
     EXPECT_TRUE(lane(4).active && !lane(5).active);
 }
 
+TEST_F(StepSequencer, AMenuIsAnsweredInThePatternInWhichItWasOpened) {
+    for (const int slot : {0, 1}) load(risingLane(0, 16), slot);
+    rig.noteOn(36);
+    edit(Command::Press, 30, 45);
+    rig.noteOn(37);
+    rig.render(17 * sixteenth);
+    edit(Command::CopyLane, 0, 0);  // of the pattern that is shown now
+    edit(Command::AnswerMenu, 2, 4);
+    EXPECT_EQ(lane().steps[1].chord, 4);
+    EXPECT_EQ(ask<StepPattern>(*rig, 27)->lanes[0].steps[1].chord, 0);
+}
+
 TEST_F(StepSequencer, ADraggedLoopTurnsThePageAndWaits) {
     edit(Command::Press, 414, 6);
     edit(Command::DragLoop, 20 * 26);
