@@ -165,11 +165,11 @@ void PhraseEditor::dragLane(const EditCommand& command, const EditSettings& sett
 
     float offset = value > lastLaneValue_ ? 0.01f : -0.01f;
     if (!fine && !reset) offset = static_cast<float>(value) / 100 - laneValue(phrases[slot].notes[index], lane);
-    if (lane == Lane::Pan) offset /= 2;  // it is added to -1..1
+    if (lane == Lane::Pan && fine) offset /= 2;  // in -1..1
     lastLaneValue_ = value;
     const auto dragged = [&](const Note& note) {
         if (reset) return laneValue({.velocity = defaultVelocity}, lane);
-        return lane == Lane::Glide ? static_cast<float>(value) : laneValue(note, lane) + offset;
+        return lane == Lane::Glide ? static_cast<float>(value) / 100 : laneValue(note, lane) + offset;
     };
     phrases.edit(slot, [&](Phrase& phrase) {
         for (int i = 0; i < phrase.count(); ++i)

@@ -366,6 +366,11 @@ TEST_F(PianoRoll, ShowsAndEditsLanes) {
     rig.choose("ViewPage", "Glide");
     edit(Command::ToggleGlide);
     EXPECT_EQ(lanes(), (Numbers{2, 100}));
+    edit(Command::DragLane, 1, 10);
+    EXPECT_EQ(lanes(), (Numbers{2, 2}));
+    rig.choose("ViewPage", "Pan");
+    edit(Command::DragLane, 1, 100);
+    EXPECT_EQ(lanes(), (Numbers{50, 100}));
 
     tell(*rig, 63);
     rig.poll();
