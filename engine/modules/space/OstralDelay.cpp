@@ -39,7 +39,7 @@ public:
 
     bool prepare(kxStreamInfo* stream) override {
         N4Effect::prepare(stream);
-        if (stream) line_.resize(longestPeriod());  // the echoes outlast a bypass
+        if (stream) line_.resize(longestPeriod());
         return true;
     }
 
@@ -63,10 +63,7 @@ private:
     bool isSynced() { return getParameter(Sync) >= 0.5f; }
     int longestPeriod() const { return framesOf(12); }
 
-    void reset() override {
-        filterLeft_ = filterRight_ = {};
-        framesToWipe_ = 0;
-    }
+    void reset() override { filterLeft_ = filterRight_ = {}; }
 
     void update() override {
         const float feedback = getParameter(Feedback), mix = getParameter(Mix);
@@ -88,17 +85,13 @@ private:
         setLongestPath(left / 2 + 1);
     }
 
-    void settle() override { line_.taps.settle(); }
+    void settle() override {
+        line_.taps.settle();
+        line_.requestClear();  // the next note, or a longer Time, would bring up what it holds
+    }
     void fadeIn() override { input_.restart(); }
 
-    // Behind the taps lies older sound, which a longer Time would bring up. The line has megabytes, so it is wiped
-    // over the first 0.2 s of a rest and not in one block.
-    void rest(int frames) override {
-        for (int i = 0; i < 64 * frames && framesToWipe_ > 0; ++i, --framesToWipe_) line_.write(0, 0);
-    }
-
     void render(const Block& block) override {
-        framesToWipe_ = longestPeriod();
         line_.startBlock(controlStep_, block.frames);
         for (Glide* glide : {&wet_, &dry_, &cross_, &feedback_}) line_.taps.carry(*glide);
         for (int i = 0; i < block.frames; ++i) {
@@ -130,7 +123,6 @@ private:
     float highCut_ = 1, lowCut_ = 0;
     bool pingPong_ = true;
     EchoLine line_;
-    int framesToWipe_ = 0;
     CutFilters filterLeft_, filterRight_;
 };
 

@@ -30,7 +30,7 @@ public:
     void requestClear() { isClearDue_ = true; }             // any thread; done before the next block
 
     void startBlock(float controlStep, int frames) {
-        if (isClearDue_ && isClearDue_.exchange(false)) cells_.clear();
+        if (isClearDue_ && isClearDue_.exchange(false)) written_ = 0;
         taps.startBlock(controlStep, frames);
     }
     bool isEmpty() const { return cells_.length() == 0; }  // before the first resize()
@@ -38,8 +38,8 @@ public:
     // The tap at one of the offsets, or that many cells nearer.
     float read(int EchoOffsets::*side, int nearer = 0) {
         return taps.blend([&](const EchoOffsets& offsets) {
-            const int cell = cells_.position - offsets.*side + nearer;
-            return cells_[cell < 0 ? cell + cells_.length() : cell];
+            const int distance = offsets.*side - nearer, cell = cells_.position - distance;
+            return distance > written_ ? 0 : cells_[cell < 0 ? cell + cells_.length() : cell];
         });
     }
     float ofLongerTap(float left, float right) const {
@@ -49,6 +49,7 @@ public:
         cells_[cells_.position] = left;
         cells_[cells_.position + 1] = right;
         cells_.position += 2;
+        written_ = std::min(written_ + 2, cells_.length());
         if (cells_.position == cells_.length()) cells_.position = 0;
     }
 
@@ -56,6 +57,8 @@ public:
 
 private:
     WorkBuffer cells_;
+    // Cells since the line was cleared. Older ones read as silence: wiping megabytes would take too long for a block.
+    int written_ = 0;
     std::atomic<bool> isClearDue_{false};
 };
 

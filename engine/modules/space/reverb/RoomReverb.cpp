@@ -1,6 +1,7 @@
 #include "engine/modules/space/reverb/RoomReverb.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/core/commonTypes.h"
 #include "engine/modules/space/lines/CutFilters.h"
@@ -79,6 +80,12 @@ void RoomReverb<channelCount>::clear() {
     highCuts_ = {};
 }
 
+// The next note, a longer delay or a higher Mix would bring up what is left.
+template <int channelCount>
+void RoomReverb<channelCount>::rest(int) {
+    if (std::exchange(holdsSound_, false)) clear();
+}
+
 template <int channelCount>
 void RoomReverb<channelCount>::update() {
     const auto squared = [this](int index) { return getParameter(index) * getParameter(index); };
@@ -123,6 +130,7 @@ void RoomReverb<channelCount>::render(const Block& block) {
     mix(block, work);
     setLongestPath(reflections_.longestPath() + tank_.longestPath());
     listenToTail(block);
+    holdsSound_ = true;
 }
 
 template <int channelCount>

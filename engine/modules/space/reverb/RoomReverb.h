@@ -71,6 +71,7 @@ private:
     };
 
     void reset() override;
+    void rest(int frames) override;
     bool isBusy() const override { return reflections_.isPending() || tank_.isPending(); }
     void blendAndCut(const Channels& work, const Channels& room, bool hasReflections, int frames);
 
@@ -81,6 +82,7 @@ private:
     BilinearOnePole highCut_{};
     std::array<LowPass, channelCount> highCuts_;
     std::array<Relaxed<bool>, RoomParameter::ParameterCount> isCapped_;
+    bool holdsSound_ = false;
 };
 
 }  // namespace Zov::N4

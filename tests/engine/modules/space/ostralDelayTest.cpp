@@ -95,6 +95,17 @@ TEST(OstralDelay, BringsUpNoOldSoundWhenTimeGrowsDuringARest) {
     EXPECT_LT(peakOf(delay.process(silence(8 * 48000))), 1e-5f);
 }
 
+TEST(OstralDelay, EchoesThatWereSilencedDontComeBack) {
+    for (const int pause : {0, 64, 9600}) {
+        RunningModule delay("OstralDelay");
+        delay.set("Mix", 1);
+        delay.process(noise(48000));
+        delay.midi(MidiEvent::Controller, MidiController::AllSoundOff, 0);
+        delay.render(pause);
+        EXPECT_LT(peakOf(delay.process(silence(48000))), 1e-5f) << pause;
+    }
+}
+
 TEST(OstralDelay, ForgetsItsLineWhenTold) {
     RunningModule delay("OstralDelay");
     delay.set("Mix", 1);

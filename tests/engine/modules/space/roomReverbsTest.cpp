@@ -145,6 +145,21 @@ TEST(SurroundReverb, WidensAStereoStreamAndEndsAnEndlessTailWhenDisabled) {
     EXPECT_LT(decayPerSecond(reverb), 1);
 }
 
+TEST(StereoReverb, BringsUpNoOldSoundAfterARest) {
+    const struct {
+        Settings before, after;
+    } cases[] = {{{{"RoomSize", 0}}, {{"PreDelay", 1}, {"ReverbDelay", 1}}}, {{{"Mix", 0}}, {{"Mix", 1}}}};
+    for (const auto& [before, after] : cases) {
+        RunningModule reverb("StereoReverb");
+        setAndRest(reverb, before);
+        reverb.process(noise(48000));
+        reverb.ringOut(96000);
+        ASSERT_TRUE(reverb.isSilent());
+        setAll(reverb, after);
+        EXPECT_LT(peakOf(reverb.process(silence(48000))), 1e-4f) << after[0].key;
+    }
+}
+
 TEST(StereoReverb, DelaysMixesAndDecaysAsSet) {
     RunningModule reverb("StereoReverb", 44100);
     reverb.set("Mix", 1);
