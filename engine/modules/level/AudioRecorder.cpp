@@ -148,13 +148,13 @@ private:
         if (toRecord > 0) record(block, toRecord);
         if (stopped_) overview_.dropColumn();
 
-        if (stopped_ && mode_ == Play) {
+        if (stopped_ && mode_ == Play && tape_.recorded() > 0) {
             play(block, toRecord);
         } else {
             looping_ = false;
             loopProgress_ = -1;
         }
-        if (!looping_ || tape_.recorded() == 0) block.passSilence();
+        if (!looping_) block.passSilence();
     }
 
     void record(const Block& block, int frames) {

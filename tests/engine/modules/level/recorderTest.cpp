@@ -98,6 +98,13 @@ TEST(AudioRecorder, LoopsTheLastBarsFromTheNextBarLineOn) {
     EXPECT_EQ(again[15900 + 16000], 128000);
 }
 
+TEST(AudioRecorder, PassesItsInputWhileThereIsNothingToLoop) {
+    Recorder recorder(8000);
+    recorder.choose("Mode", "Play");
+    recorder.load(recorder.RunningModule::save());
+    EXPECT_EQ(recorder.run(100).back(), 99);
+}
+
 TEST(AudioRecorder, SavesUpToTheLastBarLine) {
     Recorder recorder(48000);
     recorder.run(3 * 96000 + 50000);

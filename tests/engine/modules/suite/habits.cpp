@@ -174,6 +174,7 @@ const std::map<std::string, Habits> habits = {
     // tone
 
     // level
+    {"AudioRecorder", {.traits = LeavesSoundAlone}},  // until it has recorded something
     {"ChordDisplay", {.traits = LeavesSoundAlone}},
     {"Maximizer", {.setUp = [](RunningModule& module) {  // with less look-ahead it sees only to the block's end
                        ask<std::int32_t>(*module, DataKey::Latency);
