@@ -25,10 +25,12 @@ const ParameterRecord parameters[] = {
 };
 
 constexpr struct {
-    float lineSeconds, fadeSeconds, bandHz;
+    float lineSeconds, longestSeconds;  // as a rule, and for a low note that needs more to fade by whole periods
+    float fadeSeconds, bandHz;
 } modes[] = {
-    {0.04f, 0.01525f, 665}, {0.02f, 0.01525f, 542.5f}, {0.04f, 0.00575f, 175}, {0.01f, 0.0048f, 787.5f},
-    {0.08f, 0.02f, 787.5f}, {0.12f, 0.02f, 787.5f},    {0.2f, 0.02f, 787.5f},
+    {0.04f, 0.04f, 0.01525f, 665},   {0.02f, 0.06f, 0.01525f, 542.5f}, {0.04f, 0.04f, 0.00575f, 175},
+    {0.01f, 0.01f, 0.0048f, 787.5f}, {0.08f, 0.08f, 0.02f, 787.5f},    {0.12f, 0.12f, 0.02f, 787.5f},
+    {0.2f, 0.2f, 0.02f, 787.5f},
 };
 constexpr float longestLineSeconds = 0.2f;
 
@@ -44,7 +46,7 @@ struct Tap {
             if (drift > 0 && delay < margin) {
                 const float period = crossings.period();
                 startFade(delay + std::ceil((margin - delay) / period) * period, delay / drift);
-            } else if (drift < 0 && delay > end - margin) {
+            } else if (drift < 0 && delay > std::clamp(crossings.period(), usualEnd - margin, end - margin)) {
                 const float place = std::fmod(delay, crossings.period());
                 startFade(place < delay ? place : crossings.shortest(), (end - delay) / -drift);
             }
@@ -57,7 +59,7 @@ struct Tap {
     // It must be over before the old place leaves the line.
     void startFade(float place, float framesLeft) {
         nextDelay = std::min(place, end);
-        fadeStep = 1 / std::max(std::min({margin, 0.4f * end, 0.9f * framesLeft}), 1.0f);
+        fadeStep = 1 / std::max(std::min({margin, 0.4f * usualEnd, 0.9f * framesLeft}), 1.0f);
     }
 
     // Twice the level of the line.
@@ -68,7 +70,7 @@ struct Tap {
         return old + (readRingInterpolated(line, nextDelay, width) - old) * smoothStep(fade);
     }
 
-    float end = 0, margin = 0;  // the longest delay; how far from either end a fade starts
+    float usualEnd = 0, end = 0, margin = 0;  // the longest delays; how far from either end a fade starts
     float delay = 0, nextDelay = 0, fade = 0, fadeStep = 0;
 };
 
@@ -103,7 +105,9 @@ private:
 
     void takeMode() {
         const auto& mode = modes[mode_ = wantedMode_];
-        tap_ = {.end = std::floor(mode.lineSeconds * sampleRate_) - 1, .margin = mode.fadeSeconds * sampleRate_};
+        tap_ = {.usualEnd = std::floor(mode.lineSeconds * sampleRate_) - 1,
+                .end = std::floor(mode.longestSeconds * sampleRate_) - 1,
+                .margin = mode.fadeSeconds * sampleRate_};
         crossings_.reset(sampleRate_, mode.bandHz / sampleRate_);
     }
 
@@ -137,7 +141,7 @@ private:
         untilDrift_ = driftInterval;
         const float way = wantedDrift_ - drift_;
         const float next =
-            std::abs(way) < 1e-4f ? wantedDrift_ : drift_ + way * std::min(driftInterval / tap_.end, 1.0f);
+            std::abs(way) < 1e-4f ? wantedDrift_ : drift_ + way * std::min(driftInterval / tap_.usualEnd, 1.0f);
         turning_ = bypassed_ < 1 && (next > 0 ? drift_ <= 0 : next < 0 && drift_ > 0);
         if (!turning_) drift_ = next;
     }

@@ -155,15 +155,20 @@ void setShift(RunningModule& shifter, float semitones) {
 }
 
 TEST(PitchShifter, ArrivesInTuneInEveryModeAndInLongBlocks) {
-    const StereoSignal input = saw(3 * second / 2, 500);
-    for (const char* mode : {"Vocal", "Instrument", "Bass", "Beats", "Chords"})
+    for (const auto& [mode, hz] : {std::pair("Vocal", 500),
+                                   {"Instrument", 500},
+                                   {"Instrument", 82},
+                                   {"Bass", 500},
+                                   {"Beats", 500},
+                                   {"Chords", 500}})
         for (const float shift : {-12.0f, -5.0f, 5.0f, 12.0f}) {
             RunningModule shifter("PitchShifter", second, 1536);
             shifter.choose("Mode", mode);
             shifter.process(silence(1536), 1536);
             setShift(shifter, shift);
-            const auto output = shifter.process(input, 1536)[0];
-            EXPECT_NEAR(centsOff(std::span(output).last(second / 4), transposed(500, shift)), 0, 5) << mode << shift;
+            const auto output = shifter.process(saw(3 * second / 2, hz), 1536)[0];
+            EXPECT_NEAR(centsOff(std::span(output).last(second / 4), transposed(hz, shift)), 0, 5)
+                << mode << hz << ' ' << shift;
         }
 }
 
