@@ -146,10 +146,13 @@ private:
         untilInterval_ += timing_.interval;
         untilStep_ = 0;
         step_ = 0;
-        if (now_.isFrozen)
+        if (now_.isFrozen) {
+            now_.extraSpeed = 0;
+            if (before_.isFrozen) now_.freezeGain *= timing_.freezeDecay;
             now_.freezeVolume = std::pow(10.0f, realValue(FreezeVol) / 20);
-        else
+        } else {
             now_ = {};
+        }
         startRepeat();
     }
 

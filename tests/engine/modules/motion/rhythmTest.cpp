@@ -385,11 +385,13 @@ TEST(Stutter, SweepRaisesEachRepeat) {
 }
 
 TEST(Stutter, AFrozenIntervalDecaysAsSlowlyAsSetWithoutInput) {
-    WarmModule module("Stutter", {{"NumSteps", "16"}, {"FreezeVol", "0.0"}});
-    module.process(sine(sixteenth - 10, 1000));
-    module.set("Freeze", 1);
-    const auto out = module.render(4 * second)[0];
-    EXPECT_NEAR(20 * std::log10(peakOf(part(out, 7 * second / 2, 4 * second)) / 0.5), -20 * 15 / 16.0, 1);
+    for (const auto& [steps, sweep] : {std::pair("2", 0.5f), {"16", 0.5f}, {"2", 0.2f}, {"2", 0.8f}}) {
+        WarmModule module("Stutter", {{"NumSteps", steps}, {"Sweep", sweep}, {"FreezeVol", "0.0"}});
+        module.process(sine(sixteenth - 10, 1000));
+        module.set("Freeze", 1);
+        const auto out = module.render(4 * second)[0];
+        EXPECT_NEAR(20 * std::log10(peakOf(part(out, 7 * second / 2, 4 * second)) / 0.5), -20, 1.5) << steps << sweep;
+    }
 }
 
 TEST(Stutter, TheFirstSoundAfterARestStartsAnInterval) {
