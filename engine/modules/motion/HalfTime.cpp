@@ -138,8 +138,9 @@ private:
         for (int i = 0; i < block.frames; ++i) {
             amount_ = std::clamp(amount_ + amountStep_, 0.0, 1.0);
             const StereoFrame x = frameAt(block, i);
-            const StereoFrame wet = loop_[i] + belowGain_.current * below_[i] + aboveGain_.current * above_[i];
-            setFrame(block, i, x + (wet_.current * wet + dry_.current * x - x) * static_cast<float>(amount_));
+            const StereoFrame kept = belowGain_.current * below_[i] + aboveGain_.current * above_[i];
+            const StereoFrame change = wet_.current * loop_[i] + (1 - dry_.current) * (kept - x);
+            setFrame(block, i, x + change * static_cast<float>(amount_));
             glides_.next();
         }
     }

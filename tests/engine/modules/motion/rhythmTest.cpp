@@ -414,7 +414,10 @@ TEST(Stutter, DoesntClickAtAnyTempo) {
 TEST(HalfTime, SlowsOnlyItsBand) {
     WarmModule module("HalfTime", {{"On", 1}, {"LoopLength", "1/2"}, {"HPF", "500"}, {"LPF", 0.7}});
     EXPECT_NEAR(module.gainDb(2400, 1200), 0, 0.5);
-    for (const double hz : {50, 15000}) EXPECT_NEAR(module.gainDb(hz), -6, 0.5);
+    for (const float mix : {0.5f, 1.0f}) {
+        module.set("Mix", mix);
+        for (const double hz : {50, 15000}) EXPECT_NEAR(module.gainDb(hz), 0, 0.5) << mix;
+    }
     module.set("Band", 1);
     for (const double hz : {50, 15000}) EXPECT_LT(module.gainDb(hz), -40);
 }
