@@ -89,7 +89,6 @@ public:
         N4Effect::tempoChanged(flags, jump);
         if ((flags & zovPlugin::Transport::Started) || !keepsGrid(jump, grid_.stepLength)) {
             nextStepTime_ = dueNow;
-            step_ = stepAfter(0, songTime(*stream_)).inCycle(grid_.steps);
         } else {  // the step that is under way goes on
             nextStepTime_ += jump;
             step_ = SongStep(step_ + jump / grid_.stepLength + 0.5).inCycle(grid_.steps);
@@ -127,8 +126,8 @@ private:
     void rest(int frames) override {
         for (int i = 0; i < frames; ++i) ring_.push(StereoFrame{});
         knownStarts_ = 0;
-        step_ = stepAfter(1, songTime(*stream_)).inCycle(grid_.steps);
-        playedStep_ = (step_ + grid_.steps - 1) % grid_.steps;
+        nextStepTime_ = dueNow;
+        playedStep_ = stepAfter(0, songTime(*stream_)).inCycle(grid_.steps);
     }
 
     void render(const Block& block) override {
@@ -162,6 +161,7 @@ private:
     }
 
     void startStep(double now) {
+        if (nextStepTime_ == dueNow) step_ = stepAfter(0, now).inCycle(grid_.steps);
         const double stepFrames = std::min(grid_.stepLength * stream_->samplesPerQuarterNote(), 1e8);
         const bool isGated = chooseGate();
         const double frames = stepFrames * (isGated ? getParameter(GateTime) : 1);

@@ -346,6 +346,12 @@ TEST(BeatCutter, RepeatsAHitAfterTheInputHasFallenSilent) {
     EXPECT_EQ(peaksOf(module.render(second / 2)[0], 0.4f), std::vector{12100 - 512});
 }
 
+TEST(BeatCutter, TheFirstStepAfterARestIsTheSongs) {
+    SetModule module("BeatCutter", {{"RepeatNow", 1}});
+    module.render(6 * second);
+    EXPECT_EQ(peaksOf(module.process(clicks(second / 4, {300}))[0], 0.4f).size(), 2u) << "the downbeat and its repeat";
+}
+
 TEST(Slicer, FadesOverTwoRoundsFromTheFirstSlotOn) {
     RunningModule module("Slicer");
     module.choose("Pattern", "AABB Fd2");
