@@ -56,7 +56,10 @@ Harmony::Harmony(Mode mode, float note) : mode(mode) {
 
 float Harmony::shiftFor(float pitch, const Context& context) const {
     const int lead = static_cast<int>(std::lround(pitch));
-    const auto raisedIntoScale = [&](int note) { return context.scale.stepToScale(note) != 0 ? note + 1 : note; };
+    const auto raisedIntoScale = [&](int note) {  // by a semitone; where that isn't enough, to the scale's nearest note
+        const int step = context.scale.stepToScale(note);
+        return step != 0 && context.scale.stepToScale(note + 1) == 0 ? note + 1 : note + step;
+    };
     if (mode == Scale) return static_cast<float>(raisedIntoScale(lead + interval) - lead);
     if (mode == Chroma) return static_cast<float>(interval);
     if (mode == Fixed) return static_cast<float>(24 + interval) - pitch;

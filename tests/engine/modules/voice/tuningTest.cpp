@@ -85,6 +85,17 @@ TEST(VocalHarmonizer, StaysInItsKey) {
     }
 }
 
+TEST(VocalHarmonizer, LeavesNoScale) {
+    for (int scale = 0; scale < std::ssize(scaleNameType.valueNames()); ++scale)
+        for (const std::string& note : Harmony::scaleNotes.valueNames())
+            for (int lead = 0; lead < 12; ++lead) {
+                const KeyAndScale key{.scale = scale};
+                const Harmony harmony(Harmony::Scale, Harmony::scaleNotes.valueFromText(note, -1));
+                const int sung = lead + static_cast<int>(harmony.shiftFor(static_cast<float>(lead), {key}));
+                EXPECT_EQ(key.stepToScale(sung), 0) << scaleNameType.valueNames()[scale] << ' ' << note << ' ' << lead;
+            }
+}
+
 TEST(VocalHarmonizer, SingsEveryIntervalInTuneAndWithoutRoughness) {
     for (const int interval : {-19, -12, -5, 4, 7, 12, 19}) {
         SCOPED_TRACE(interval);
