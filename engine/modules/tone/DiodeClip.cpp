@@ -56,7 +56,7 @@ public:
 private:
     // Left and right as two lanes.
     struct Squarer {
-        Lanes envelope{}, held{}, follower{}, lastSide{};
+        Lanes envelope{}, taken{}, held{}, follower{}, lastSide{};
         float holdLeft = 0.5f;  // frames
         DownSampler downSampler;
     };
@@ -98,10 +98,11 @@ private:
             s.envelope += (magnitude(x) - s.envelope) * envelopeCoefficient_;
             if (--s.holdLeft < 0) {
                 s.holdLeft += holdLength;
+                s.taken = x;
                 s.held = quantised(x);
             }
             s.follower += (s.held - s.follower) * followerCoefficient;
-            const Lanes side = s.held - s.follower - x;
+            const Lanes side = s.held - s.follower - s.taken;
             Lanes y = side >= 0 ? s.envelope : -s.envelope;
             if (oversampling_) {
                 s.downSampler.process(side + s.lastSide >= 0 ? s.envelope : -s.envelope);

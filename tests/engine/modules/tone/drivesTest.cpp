@@ -79,6 +79,13 @@ TEST(DiodeClip, AddsASquareThatFollowsTheLevel) {
     for (int i = 0; i < 2000; ++i) ASSERT_NEAR(wide[0][i] + wide[1][i], 2 * in[0][i], 1e-5);
 }
 
+TEST(DiodeClip, IsAsLoudAtEveryRate) {
+    const auto square = [](float rate) {
+        return toneDb(SetModule("DiodeClip", {{"Solo", 1}}, rate).answerTo(3000, 0.5f), 3000, rate);
+    };
+    for (const float rate : {88200, 96000, 192000}) EXPECT_NEAR(square(rate), square(48000), 0.5) << rate;
+}
+
 TEST(DiodeClip, OversamplingLowersTheAliasing) {
     const auto alias = [](float on) {  // the 15th harmonic, folded
         return toneDb(SetModule("DiodeClip", {{"Solo", 1}, {"Oversampling", on}}).answerTo(2903, 0.5f),
