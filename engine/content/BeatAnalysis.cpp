@@ -131,6 +131,7 @@ float guessTempo(std::span<const BeatAnalysis::Slice> slices, int frames, float 
     // Over longer stretches the steps of the search would be too coarse, and few players that steady.
     while (slices.size() > 1 && slices.back().onset > 60 * rate) slices = slices.first(slices.size() - 1);
 
+    const double usual = slices.size() > 1 ? 108 : 120;  // a single hit or note is no loop
     float tempo = 120, best = 0;
     for (int step = 0; step <= 2200; ++step) {
         const double bpm = 70 + 0.05 * step, beatsPerFrame = bpm / 60 / rate;
@@ -139,19 +140,21 @@ float guessTempo(std::span<const BeatAnalysis::Slice> slices, int frames, float 
             const double beat = slice.onset * beatsPerFrame;
             score += slice.attack * grid[static_cast<std::size_t>((beat - std::floor(beat)) * grid.size())];
         }
-        // Loops last whole bars, and most music isn't far from 120.
+        // Loops last whole bars, and most of them have 85 to 170 beats a minute.
         const double length = frames * beatsPerFrame;
+        double exact = bpm;
         for (const auto& [beats, factor] : {std::pair(8, 1.35f), {4, 1.3f}, {1, 1.1f}}) {
             const double whole = std::round(length / beats) * beats;
             if (whole < 1 || std::abs(length - whole) > 0.02) continue;
             score *= factor;
+            exact = bpm * whole / length;  // or it would drift against the song, turn by turn
             break;
         }
-        const double distance = std::log(bpm / 120) / 0.9;
+        const double distance = std::log(bpm / usual) / 0.9;
         score *= static_cast<float>(std::exp(-distance * distance));
         if (score > best) {
             best = score;
-            tempo = static_cast<float>(bpm);
+            tempo = static_cast<float>(exact);
         }
     }
     return tempo;

@@ -48,7 +48,7 @@ std::unique_ptr<Sample> makeSample(const std::vector<float>& values, int channel
 
 TEST(BeatAnalysis, FindsSlicesAndTempoOfLoops) {
     // Evenly hit loops read the same at half and double tempo: these have their other reading out of range or taste.
-    for (const double bpm : {98.0, 120.0, 133.35, 150.0})
+    for (const double bpm : {98.0, 120.0, 133.37, 150.0})
         for (const int hits : {1, 2, 4}) {
             SCOPED_TRACE(std::to_string(bpm) + " bpm, hits " + std::to_string(hits));
             const auto loop = makeLoop(bpm, 8, hits);
@@ -67,6 +67,10 @@ TEST(BeatAnalysis, FindsSlicesAndTempoOfLoops) {
         }
 }
 
+TEST(BeatAnalysis, ReadsASlowLoopAsSlow) {
+    EXPECT_NEAR(BeatAnalysis(*makeSample(makeLoop(88, 8, 2))).tempo, 88, 0.01);
+}
+
 TEST(BeatAnalysis, AnswersATempoAndASliceForAnything) {
     for (const int frames : {1, 100, 50000}) {
         const BeatAnalysis beats(*makeSample(make(frames, [](int) { return 0; })));
@@ -75,6 +79,7 @@ TEST(BeatAnalysis, AnswersATempoAndASliceForAnything) {
         EXPECT_EQ(beats.slices[0].onset, 0);
         EXPECT_EQ(beats.slices[1].boundary, frames);
     }
+    EXPECT_NEAR(BeatAnalysis(*makeSample(makeLoop(280, 1, 1))).tempo, 120, 0.1) << "a single hit";
     const auto loop = makeSample(makeLoop(98, 4, 1));
     loop->tempo = 66;
     EXPECT_EQ(BeatAnalysis(*loop).tempo, 66) << "the file's own";
