@@ -7,6 +7,7 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/FixedPhase.h"
+#include "engine/dsp/frameLength.h"
 #include "engine/dsp/sines.h"
 
 namespace Zov::N4 {
@@ -42,13 +43,13 @@ struct FMVoice : N4Voice {
 
     void release(State next) {
         state = std::min<int>(state, next);
-        fade = 0.99f;
+        fade = std::pow(0.99f, frame);
     }
 
     bool render(float* __restrict left, float* __restrict right, int frames) {
         for (int i = 0; i < frames; ++i) {
             phase += toPhase(cycles + modulators[0].next() + modulators[1].next() * bell);
-            bell *= 0.999f;
+            bell *= bellFade;
             const float tone = quinticSine(bipolarRamp(phase)) * amplitude;
             amplitude *= fade;
             left[i] += tone;
@@ -60,8 +61,9 @@ struct FMVoice : N4Voice {
 
     Modulator modulators[2];
     FixedPhase phase = 0;
-    float cycles = 0;  // a frame
-    float bell = 0;    // envelope of the second modulator
+    float cycles = 0;              // a frame
+    float frame = 1;               // its length in usual frames
+    float bell = 0, bellFade = 1;  // envelope of the second modulator
     float amplitude = 0, fade = 1;
 };
 
@@ -99,6 +101,8 @@ private:
         voice->note = event.data1;
         voice->phase = 0;
         voice->cycles = 440 * std::exp2((note - 69) / 12) / sampleRate_;
+        voice->frame = frameLength(sampleRate_);
+        voice->bellFade = std::pow(0.999f, voice->frame);
         voice->amplitude = voice->bell = velocity * velocity / (127 * 127);
         voice->fade = 1;
         const float touch = (velocity * velocity - 1) * 6.2e-5f - 0.5f;  // -0.5..0.5
@@ -116,7 +120,7 @@ private:
             const float ratio = static_cast<float>(stepOf(first + Ratio)) + fine * fine;
             modulator.step = toPhase(voice.cycles * ratio);
             if (ratio == 0) modulator.phase = 0;
-            modulator.depth = depth * depth * modulator.scale / 2;
+            modulator.depth = depth * depth * modulator.scale / 2 * voice.frame;
         }
     }
 };

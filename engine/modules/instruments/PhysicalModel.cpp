@@ -7,6 +7,7 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/Noise.h"
+#include "engine/dsp/frameLength.h"
 #include "engine/modules/instruments/players/LoopingSampleReader.h"
 #include "engine/modules/instruments/players/PlayedFile.h"
 
@@ -38,12 +39,17 @@ public:
         std::ranges::fill(line_, 0.0f);
         period_ = sampleRate / (440 * std::exp2((note - 69) / 12.0));
         running_ = {Noise(seed), static_cast<float>(event.data2 * event.data2 + 127) * zone.gain * 0.00002f};
-        fade_ = 0.99999f;
+        frame_ = frameLength(sampleRate);
+        fade_ = std::pow(0.99999f, frame_);
     }
 
     // The all-pass adds what the line and the damping leave of a period. Given a larger share than its usual frame, it
     // delays the overtones less than the fundamental.
     void tune(float damping, float allPassShare) {
+        if (frame_ < 1 && damping < 1) {  // the overtones lose as much in a period as they do at the usual rates
+            const float loss = (1 - damping) / (damping * damping * frame_ * frame_);
+            damping = (std::sqrt(1 + 4 * loss) - 1) / (2 * loss);
+        }
         const double delay = period_ + 1 - 1.0 / damping, turn = std::numbers::pi / period_;
         const int whole = std::max(1, static_cast<int>(delay - 0.5 - std::floor(allPassShare * period_)));
         const int length = static_cast<int>(line_.size());
@@ -56,7 +62,7 @@ public:
 
     void release(bool killed) {
         state = std::min<int>(state, killed ? Stopped : Released);
-        fade_ = std::min(fade_, killed ? 0.99f : 0.999f);
+        fade_ = std::min(fade_, std::pow(killed ? 0.99f : 0.999f, frame_));
     }
 
     bool render(float* left, float* right, int frames) {
@@ -87,6 +93,7 @@ private:
     LoopingSampleReader exciter_;
     std::vector<float> line_;
     double period_ = 1;  // frames
+    float frame_ = 1;    // its length in usual frames
     float allPass_ = 0, damping_ = 1, fade_ = 1;
     struct Running {
         Noise scrape{1};

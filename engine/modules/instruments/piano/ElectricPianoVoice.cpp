@@ -1,5 +1,6 @@
 #include "engine/modules/instruments/piano/ElectricPianoVoice.h"
 
+#include "engine/dsp/frameLength.h"
 #include "engine/dsp/sines.h"
 
 // All curves are by ear.
@@ -77,6 +78,7 @@ void ElectricPianoVoice::startPickups(float key, float nearness, const Settings&
     p.magneticGain = on * p.gap * x[PickupType];
     p.staticGain = on * (0.2f * p.gap + 0.002f) * (1 - x[PickupType]);
     p.mean = -p.magneticGain / (p.height * p.height + p.gap);  // of the tine at rest
+    p.meanShare = 0.01f * frameLength(s.sampleRate);
 }
 
 void ElectricPianoVoice::startHammer(float key, int seed, const Settings& s) {
@@ -101,7 +103,7 @@ inline float ElectricPianoVoice::Pickups::process(float position, float speed) {
     const float sum =
         staticGain * speed / (toPlate * toPlate + 0.25f * gap) - magneticGain / (toMagnet * toMagnet + gap);
     const float output = sum - mean;
-    mean += 0.01f * output;
+    mean += meanShare * output;
     return output;
 }
 

@@ -35,7 +35,7 @@ private:
 
         float height = 0, gap = 0;
         float magneticGain = 0, staticGain = 0;
-        float mean = 0;  // of their sum
+        float mean = 0, meanShare = 0;  // of their sum; how much of it a frame counts
     };
     struct Hammer {
         struct Frame {

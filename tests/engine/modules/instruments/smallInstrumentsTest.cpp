@@ -117,6 +117,24 @@ TEST(SmallInstruments, AllNotesOffReleasesThoughItIsNotTaken) {
     }
 }
 
+TEST(SmallInstruments, SoundAlikeAtHighRates) {
+    for (const std::string type : {"FMSynth", "PhysicalModel", "ElectricPianoModel"}) {
+        const auto harmonics = [&type](float rate) {
+            Played synth(type, {}, rate);
+            if (type == "PhysicalModel") synth.setText("Content", burstFile());
+            synth.noteOn(type == "ElectricPianoModel" ? 84 : 60);
+            synth.hear(1.5);
+            const auto sound = synth.hear(0.25);
+            std::array<double, 5> levels;
+            for (int i = 0; i < 5; ++i) levels[i] = toneDb(sound, (i + 1) * hertzOfNote(60), rate);
+            return levels;
+        };
+        const auto usual = harmonics(48000);
+        for (const float rate : {96000, 192000})
+            for (int i = 0; i < 5; ++i) EXPECT_NEAR(harmonics(rate)[i], usual[i], 2) << type << ' ' << rate << ' ' << i;
+    }
+}
+
 TEST(PhysicalModel, IsInTuneWithinACent) {
     RunningModule string("PhysicalModel");
     ASSERT_TRUE(string.setText("Content", burstFile()));
