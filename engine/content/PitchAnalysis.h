@@ -14,7 +14,7 @@ public:
     static constexpr int entryFrames = 256;
 
     struct Entry {
-        float period;      // in frames, always within rate / 4000 .. rate / 50
+        float period;      // in frames, always within rate / 5000 .. rate / 25
         float confidence;  // 0..1; negative: unvoiced, the period is the last voiced one
     };
 

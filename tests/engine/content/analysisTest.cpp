@@ -37,11 +37,11 @@ std::vector<float> makeLoop(double bpm, int beats, int hitsPerBeat) {
     });
 }
 
-std::unique_ptr<Sample> makeSample(const std::vector<float>& values, int channels = 1) {
+std::unique_ptr<Sample> makeSample(const std::vector<float>& values, int channels = 1, float sampleRate = rate) {
     const int frames = static_cast<int>(values.size()) / channels;
     auto data = Sample::allocate(Sample::Float32, channels, frames);
     std::ranges::copy(values, static_cast<float*>(data.get()));
-    return std::make_unique<Sample>("made", std::move(data), Sample::Float32, channels, frames, rate);
+    return std::make_unique<Sample>("made", std::move(data), Sample::Float32, channels, frames, sampleRate);
 }
 
 }  // namespace
@@ -102,7 +102,7 @@ TEST(BeatAnalysis, TurnsSlicesWhereTheyAreSymmetric) {
 }
 
 TEST(PitchAnalysis, FollowsTones) {
-    for (const double hz : {55.0, 110.0, 220.0, 440.0, 880.0})
+    for (const double hz : {27.5, 41.2, 55.0, 110.0, 220.0, 440.0, 880.0, 1760.0, 2637.0})
         for (const int harmonics : {1, 8}) {
             const auto sound = makeSample(make(30000, [&](int i) {
                 double sum = 0;
@@ -115,6 +115,40 @@ TEST(PitchAnalysis, FollowsTones) {
                     << hz << " Hz, " << harmonics << " harmonics, frame " << frame;
             EXPECT_GT(pitch.entries()[50].confidence, 0.5f);
         }
+}
+
+TEST(PitchAnalysis, TakesNoOtherOctave) {
+    const struct {
+        const char* name;
+        double hz;
+        std::vector<double> overtones;
+        float sampleRate;
+    } tones[] = {
+        {"as bright as a pulse", 110, std::vector<double>(20, 1), rate},
+        {"a bass with a strong octave", 41.2, {0.4, 0.5, 0.13, 0.25, 0.08, 0.17, 0.06, 0.13}, rate},
+        {"sung, with one strong overtone", 554, {0.45, 0, 0, 0.9}, rate},
+        {"high, in a fine recording", 2637, {1, 0.5}, 96000},
+    };
+    for (const auto& [name, hz, overtones, sampleRate] : tones) {
+        const double period = sampleRate / hz;
+        const auto sound = make(30000, [&](int i) {
+            double sum = 0, n = 0;
+            for (const double level : overtones) sum += level * std::sin(2 * std::numbers::pi * ++n * i / period);
+            return 0.1 * sum;
+        });
+        const PitchAnalysis pitch(*makeSample(sound, 1, sampleRate));
+        for (int frame = 2000; frame < 28000; frame += 256)
+            ASSERT_NEAR(pitch.pitchAt(frame) / period, 1, 0.01) << name << ", frame " << frame;
+    }
+}
+
+TEST(PitchAnalysis, IsSteadyInABreathyTone) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> breath(0, 0.06);
+    const PitchAnalysis pitch(
+        *makeSample(make(30000, [&](int i) { return 0.3 * std::sin(turn * 520 * i) + breath(random); })));
+    for (int frame = 2000; frame < 28000; frame += 256)
+        ASSERT_NEAR(pitch.pitchAt(frame) / (rate / 520), 1, 0.005) << frame;
 }
 
 // Players step through the audio by this period: it may never be 0 or no number, whatever they analyse.
