@@ -21,10 +21,6 @@ constexpr int product = fourCharCode("Zelk"), stateChunk = fourCharCode("Kxlm"),
               turnedStateChunk = fourCharCode("mlxK");
 const QString ending = ".tfx";
 
-QString withoutEnding(QString path) {
-    return path.remove(ending, Qt::CaseInsensitive);
-}
-
 // Nearest of a list of `steps` + 1, in a list that has become longer.
 float moveStep(float value, int steps, double stepInNewList) {
     return static_cast<float>(static_cast<int>(value * static_cast<float>(steps) + 0.5f) * stepInNewList);
@@ -52,10 +48,11 @@ void migrate(std::vector<float>& values, int generation, kxDSP& root) {
 }  // namespace
 
 void ZelkController::savePatch() {
+    browser_.rescan();
     const QString current = browser_.currentItemPath(), folder = browser_.presetFolder();
     const QPointer<ZelkController> alive = this;  // the instance may go while a dialog is open
     QString file;
-    if (Os::pressedModifiers() & Qt::ShiftModifier && QFileInfo::exists(current)) {
+    if (Os::pressedModifiers() & Qt::ShiftModifier && browser_.isCurrentItemCertain() && QFileInfo::exists(current)) {
         if (Prompts::mayOverwrite(editor_)) file = current;
     } else {
         file = Prompts::saveFile(editor_, tr("Save Setting"), folder + QFileInfo(current).fileName(),
@@ -64,7 +61,7 @@ void ZelkController::savePatch() {
     if (!alive || file.isEmpty()) return;
 
     const QString before = text(PresetPath);
-    const QString name = "User/" + withoutEnding(file.startsWith(folder) ? file.mid(folder.size()) : file);
+    const QString name = browser_.nameToKeep(file, true);
     send(PresetPath, name);  // it is part of the state
     if (PluginSettings::value("PresetName2WaveName").value_or("").contains('1'))
         send(RenameWavePaths, name.section('/', -1) + ".wav");
@@ -100,7 +97,8 @@ void ZelkController::stepPreset(int direction) {
 }
 
 bool ZelkController::loadPreset(const QString& path) {
-    auto preset = zovTfxReader(product).read(browser_.findItemPath(path));
+    const QString file = browser_.findItemPath(path);
+    auto preset = zovTfxReader(product).read(file);
     if (!preset || !preset->complete ||
         (preset->controls.empty() && !preset->chunks.contains(stateChunk) &&
          !preset->chunks.contains(turnedStateChunk)))
@@ -113,7 +111,7 @@ bool ZelkController::loadPreset(const QString& path) {
         for (std::size_t i = 0; i < preset->controls.size(); ++i)
             root_.setParameter(static_cast<int>(i), preset->controls[i]);
         plugin_.router()->resendAllParameters();
-        if (!randomizing_) send(PresetPath, withoutEnding(path));
+        if (!randomizing_) send(PresetPath, browser_.nameToKeep(file, false));
     }
     send(DataKey::PresetLoaded);
     plugin_.router()->activateCompareLight();

@@ -58,7 +58,7 @@ void PresetBrowser::rescan() {
         const int variant = std::max(current.position, 0) % variantCount();
         if (item == items_.end()) {
             current.position = -1;
-            setCurrentItem(caller, current.path);
+            setCurrentItem(caller, current.name);
         } else {
             currentIndex_ = static_cast<int>(item - items_.begin());
             current.position = currentIndex_ * variantCount() + variant;
@@ -110,36 +110,52 @@ QString PresetBrowser::findItemPath(const QString& key) const {
 
 QString PresetBrowser::currentItemPath() const {
     const auto current = current_.find(0);
-    if (current == current_.end() || current->second.path.isEmpty()) return {};
-    const auto& [path, position] = current->second;
-    if (isCalled(position, path) || isFiledAs(position, path)) return fileAt(position / variantCount());
+    if (current == current_.end() || current->second.name.isEmpty()) return {};
+    const QString& path = isCurrentItemCertain() ? current->second.file : current->second.name;
     return leavesFolder(path) ? QString() : root_ + path + extension_;
 }
 
-bool PresetBrowser::isCalled(int position, const QString& path) const {
-    return position >= 0 && itemPath(position / variantCount()) + variants_[position % variantCount()] == path;
+bool PresetBrowser::isCurrentItemCertain() const {
+    const auto current = current_.find(0);
+    return current != current_.end() && !current->second.file.isEmpty();
 }
 
-bool PresetBrowser::isFiledAs(int position, const QString& path) const {
-    if (position < 0) return false;
-    const QString file = items_[position / variantCount()].file + variants_[position % variantCount()];
-    return path == file || path == userPrefix + file;
+std::array<QString, 3> PresetBrowser::namesOf(int position) const {
+    const int index = position / variantCount();
+    const QString &file = items_[index].file, &variant = variants_[position % variantCount()];
+    return {file + variant, userPrefix + file + variant, itemPath(index) + variant};
 }
 
-void PresetBrowser::setCurrentItem(int callerId, const QString& path) {
+void PresetBrowser::setCurrentItem(int callerId, const QString& name) {
     if (outdated_) rescan();
-    Current& current = current_[callerId];
-    current.path = path;
-    // Of several files with this path the one selected last is meant.
-    if (!isCalled(current.position, path) && !isFiledAs(current.position, path)) {
-        const int count = itemCount() * variantCount();
-        current.position = -1;
-        for (int i = 0; i < count && current.position < 0; ++i)
-            if (isCalled(i, path)) current.position = i;
-        for (int i = 0; i < count && current.position < 0; ++i)
-            if (isFiledAs(i, path)) current.position = i;
+    Current current{name, -1, {}};
+    int meant = 0;
+    std::ptrdiff_t best = 3;
+    for (int position = 0; position < itemCount() * variantCount(); ++position) {
+        const auto names = namesOf(position);
+        const std::ptrdiff_t kind = std::ranges::find(names, name) - names.begin();
+        meant += kind < 3;
+        if (kind >= best) continue;
+        best = kind;
+        current.position = position;
     }
-    if (current.position >= 0) currentIndex_ = current.position / variantCount();
+    if (current.position >= 0) {
+        currentIndex_ = current.position / variantCount();
+        // The name that menus show may have meant another file, which is gone.
+        if (meant == 1 && best < 2) current.file = items_[currentIndex_].file;
+    }
+    current_[callerId] = current;
+}
+
+QString PresetBrowser::nameToKeep(const QString& path, bool saved) const {
+    const QString file = (path.startsWith(root_) ? path.mid(root_.size()) : path).chopped(extension_.size());
+    const auto meansAnother = [&](const QString& name) {
+        for (int i = 0; i < itemCount(); ++i)
+            if (items_[i].file != file && std::ranges::count(namesOf(i * variantCount()), name) > 0) return true;
+        return false;
+    };
+    const QString usual = saved ? userPrefix + file : file, other = saved ? file : userPrefix + file;
+    return meansAnother(usual) && !meansAnother(other) ? other : usual;
 }
 
 void PresetBrowser::nextPatch(int callerId, unsigned variantMask) {

@@ -7,6 +7,7 @@
 #include <QtCore/QSet>
 #include <QtCore/QStringList>
 #include <QtWidgets/QMenu>
+#include <array>
 #include <map>
 #include <vector>
 
@@ -36,7 +37,11 @@ public:
     QString findItemPath(const QString& key) const;  // the file that loadItem() meant
     // The file of caller 0; empty without one, and for a path that leads out of the folder: it may come from a session.
     QString currentItemPath() const;
-    void setCurrentItem(int callerId, const QString& path);
+    bool isCurrentItemCertain() const;  // its name can mean no other file
+    void setCurrentItem(int callerId, const QString& name);
+    // What a sound calls its file: the path in the folder without extension, once saved with "User/" before it. Where
+    // that could also mean another file, it is the other way round.
+    QString nameToKeep(const QString& file, bool saved) const;
 
     void nextPatch(int callerId, unsigned variantMask);
     void previousPatch(int callerId, unsigned variantMask);
@@ -58,15 +63,16 @@ private:
         QString file;  // relative to the folder, without extension
     };
     struct Current {
-        QString path;       // as told
+        QString name;       // as told
         int position = -1;  // item * variants + variant
+        QString file;       // as in PresetItem; empty in doubt
     };
 
     void scan(const QString& folder, const QString& shownFolder, int depth, QSet<QString>& entered);
     int variantCount() const { return variants_.size(); }
     QString fileAt(int index) const { return root_ + items_[index].file + extension_; }
-    bool isCalled(int position, const QString& path) const;
-    bool isFiledAs(int position, const QString& path) const;
+    // By which a sound may call it: the last one, that menus show, comes from older sessions.
+    std::array<QString, 3> namesOf(int position) const;
     void step(int callerId, unsigned variantMask, int direction);
     void select(int position);
     QMenu* subMenu(QMenu* parent, const QString& title);

@@ -218,7 +218,7 @@ TEST_F(ControllerTest, SavesAPresetAndFindsItAgain) {
     run("SavePatch");
     EXPECT_EQ(user.takeAsked(), "overwrite");
     user.held = {};
-    EXPECT_NE(run("PresetRight").find("316=Vol/Deep"), std::string::npos);
+    EXPECT_NE(run("PresetRight").find("316=Vol. 2/Deep"), std::string::npos);
 
     user.file = folder + "Presets/my.TFX";
     EXPECT_EQ(run("SavePatch").substr(0, 11), "316=User/my");
@@ -227,6 +227,12 @@ TEST_F(ControllerTest, SavesAPresetAndFindsItAgain) {
     user.overwrites = false;
     EXPECT_EQ(run("SavePatch"), "");
     EXPECT_EQ(user.takeAsked(), "Save Setting Bass 1.2.tfx, overwrite");
+
+    root->data[316] = "Vol/Deep";  // as an older session calls "Vol. 2/Deep", or one that is gone
+    root->report(kxObserver::DataChanged, 316);
+    user.held = Qt::ShiftModifier;
+    run("SavePatch");
+    EXPECT_EQ(user.takeAsked(), "Save Setting Deep.tfx, overwrite");
 }
 
 TEST_F(ControllerTest, KeepsTheOldPresetOnAFullDisk) {

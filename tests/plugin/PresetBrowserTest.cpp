@@ -93,8 +93,8 @@ TEST_F(Presets, AreFoundWhateverDotsTheyHave) {
     std::string files;
     for (int i = 0; i < 4; ++i) {
         next();
-        browser->setCurrentItem(0, QString::fromStdString(loaded).chopped(4));  // as the synth tells it
         files += loadedFile() + "|";
+        browser->setCurrentItem(0, QString::fromStdString(loadedFile()).chopped(4));  // as the synth tells it
         EXPECT_EQ(file(browser->currentItemPath()), loadedFile());
     }
     EXPECT_EQ(files, "Vol. 2/Bass 1.2.tfx|Vol. 2/Bass 1.5.tfx|Vol. 2/Bass 1.tfx|Vol. 2/Deep.tfx|");
@@ -104,6 +104,25 @@ TEST_F(Presets, AreFoundWhateverDotsTheyHave) {
     EXPECT_EQ(file(browser->currentItemPath()), "Vol. 2/Bass 1.5.tfx");
     next();
     EXPECT_EQ(loadedFile(), "Vol. 2/Bass 1.tfx");
+}
+
+// Sessions from before hold names as menus show them, or "User/" before a name that now lies there too.
+TEST_F(Presets, AreCertainOnlyIfTheirNameMeansNoOther) {
+    make("User/Bass.tfx|Vol. 1/Deep.tfx|Vol. 2/Deep.tfx|Bass.tfx|Lead 1.1.tfx|Lead 1.tfx|Pad 1.2.tfx");
+    const QString names[] = {"User/Bass", "Vol. 1/Deep", "Vol. 2/Deep", "Bass", "Lead 1.1", "Lead 1", "Pad 1.2"};
+    for (const QString& name : names)
+        for (const bool saved : {false, true}) {
+            browser->setCurrentItem(0, browser->nameToKeep(folder + name + ".tfx", saved));
+            EXPECT_TRUE(browser->isCurrentItemCertain()) << name.toStdString() << saved;
+            EXPECT_EQ(file(browser->currentItemPath()), name.toStdString() + ".tfx") << saved;
+        }
+    for (const char* name : {"User/Bass", "Vol/Deep", "Lead 1", "Pad 1", "Gone"}) {
+        browser->setCurrentItem(0, name);
+        EXPECT_FALSE(browser->isCurrentItemCertain()) << name;
+    }
+    browser->setCurrentItem(0, "Vol/Deep");
+    next();
+    EXPECT_EQ(loadedFile(), "Vol. 2/Deep.tfx");
 }
 
 TEST_F(Presets, LeadNowhereElse) {

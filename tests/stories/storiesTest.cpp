@@ -236,6 +236,41 @@ TEST_F(Story, Preset) {
     EXPECT_EQ(user.takeAsked(), "overwrite");
 }
 
+// Menus show a name up to its first dot, so that some look alike.
+TEST_F(Story, SavingAgainMeansTheLoadedPreset) {
+    const QStringList names = {"Keys/Deep",   "Pads/Deep", "User/Pads/Deep", "User/Bass", "Vol. 1/Deep",
+                               "Vol. 2/Deep", "Bass",      "Lead 1.0",       "Lead 1.1",  "Lead 1"};
+    const auto fileOf = [&](const QString& name) { return folder + "Presets/" + name + ".tfx"; };
+    const auto contents = [&] {
+        std::vector<QByteArray> all;
+        for (const QString& name : names) {
+            QFile file(fileOf(name));
+            all.push_back(file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray());
+        }
+        return all;
+    };
+    for (const QString& name : names) QDir().mkpath(QFileInfo(fileOf(name)).path());
+    Desk desk;
+    user.file = fileOf(names[0]);
+    desk.click("PresetSaveButton");
+    for (const QString& copy : names.mid(1)) ASSERT_TRUE(QFile::copy(user.file, fileOf(copy)));
+    desk.instance.save();  // looks for new files
+    Desk reopened;
+    for (int step = 1; step <= names.size(); ++step) {
+        desk.click("PresetRightButton");
+        reopened.instance.restore(desk.instance.save());
+        reopened.wait();
+        reopened.editor->editRootParameter(Env1Attack, 0.1 * step);
+        const auto before = contents();
+        user.held = Qt::ShiftModifier;
+        reopened.click("PresetSaveButton");
+        user.held = {};
+        const auto after = contents();
+        for (int i = 0; i < names.size(); ++i)
+            EXPECT_EQ(after[i] != before[i], i == step % names.size()) << step << ": " << names[i].toStdString();
+    }
+}
+
 TEST_F(Story, DamagedPreset) {
     Desk desk;
     for (const char* name : {"a", "b", "c"}) {
