@@ -54,10 +54,13 @@ bool ZelkDSP::setData(int key, const void* bytes, int length) {
             presetChanged();
             return true;
         case DataKey::PresetLoaded: presetChanged(); return true;
-        case PresetPath:
+        case PresetPath: {
+            const std::string before = synth_->presetPath();
             synth_->setPresetPath(textOf(bytes, length));
             report(kxObserver::DataChanged, PresetPath);
+            if (synth_->presetPath() != before) stateChanged();
             return true;
+        }
         case ApplyMacros: applyMacros(); return true;
         case DebugText: return synth_->setData(ZelkData::DebugText, bytes, length);
         case Preview: return preview(bytes, length);

@@ -311,7 +311,11 @@ TEST_F(Story, ChangesMarkTheProjectAndSavingUnmarksIt) {
     };
     const auto send = [&](int key, auto... value) { return [=, &desk] { tell(desk.root(), key, value...); }; };
     act("SavePatch", {}, folder + "Presets/Without waves")();
+    desk.instance.save();
+    act("SavePatch", Qt::ShiftModifier)();  // the name stays
+    EXPECT_FALSE(desk.instance.isModified());
     const std::pair<const char*, std::function<void()>> changes[] = {
+        {"preset's new name", act("SavePatch", {}, folder + "Presets/Without waves either")},
         {"wave", act("LoadWave21", {}, waves + "a.wav")},
         {"next wave", act("NextWave21")},
         {"preset that differs in its wave", act("PresetRight")},
