@@ -4,6 +4,7 @@
 
 #include "editor/MorphControl.h"
 #include "editor/SpectrumDisplay.h"
+#include "editor/ZelkController.h"
 #include "editor/ZelkGUI.h"
 #include "editor/forms/ui_EasyPage.h"
 #include "editor/learnMenu.h"
@@ -77,10 +78,7 @@ void EasyPage::showStateMenu(int corner, const QWidget* button) {
         entry->setEnabled(enabled);
         connect(entry, &QAction::triggered, this, work);
     };
-    add("Recall State (Click)", *stored, [=, this] {
-        movePosition(cornerPlaces[corner]);
-        window_->router().activateCompareLight();
-    });
+    add("Recall State (Click)", *stored, [=, this] { ZelkController::recallCorner(window_->router(), corner); });
     add("Store State (Shift-Click)", true, [=, this] { send(StoreCorner, corner); });
     add("Clear State (Alt-Click)", *stored, [=, this] { send(ClearCorner, corner); });
     menu_->popup(button->mapToGlobal(QPoint(3, button->height() - 3)));

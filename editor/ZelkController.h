@@ -13,6 +13,8 @@
 #include "plugin/editorParts.h"
 #include "plugin/zovTfx.h"
 
+class Router;
+
 class ZelkController final : public QObject,
                              public ActionNode,
                              public PluginController,
@@ -43,6 +45,8 @@ public:
     void clearWave(int slot);                // 1 or 2
 
     void selectMorphState(int corner);  // Shift stores it first, Alt clears it instead
+    // Moves the morph position there; if it stood there already, what was turned since goes back.
+    static void recallCorner(Router& router, int corner);
     void saveMorphPoints();
     void loadMorphPoints(const QString& file);
 

@@ -21,9 +21,14 @@ void ZelkController::selectMorphState(int corner) {
         send(ClearCorner, corner);
     if (held & Qt::AltModifier || root_.getParameter(AutoMorphOn) != 0) return;
 
-    Router& router = *plugin_.router();
+    recallCorner(*plugin_.router(), corner);
+}
+
+void ZelkController::recallCorner(Router& router, int corner) {
     router.setWithoutAutomation(MorphStateX, cornerPlaces[corner].x);
     router.setWithoutAutomation(MorphStateY, cornerPlaces[corner].y);
+    // Unlike a position, the block has its effect also when it is set once more.
+    if (const auto block = ask<MorphBlock>(router, MorphBlockData)) tell(router, MorphBlockData, *block);
     router.activateCompareLight();
 }
 

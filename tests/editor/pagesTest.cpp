@@ -137,6 +137,13 @@ TEST_F(PageTest, CornersOfferWhatTheyCan) {
     entries()[0]->trigger();
     EXPECT_EQ(root->getParameter(MorphStateX), 0);
     EXPECT_EQ(root->getParameter(MorphStateY), 1);
+    // Also where the position is already: what was turned since goes back.
+    const float stored = root->getParameter(MorphSpectralStyle);
+    for (const bool byMenu : {true, false}) {
+        editor->editRootParameter(MorphSpectralStyle, 0.9);
+        byMenu ? entries()[0]->trigger() : press("StoreMorphStateB");
+        EXPECT_EQ(root->getParameter(MorphSpectralStyle), stored) << byMenu;
+    }
     entries()[2]->trigger();
     EXPECT_FALSE(entries()[2]->isEnabled());
 }
