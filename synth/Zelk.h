@@ -60,7 +60,7 @@ public:
     const std::string& presetName() const { return presetName_; }
 
     // The value that the player chose to move with the last macro, by root number; -1 for none.
-    void setAssigning(bool on);
+    void setAssigning(bool on);  // while the next value that the player moves is to be it
     bool assigning() const { return assigning_; }
     void setUserTarget(int parameter);
 

@@ -53,6 +53,7 @@ float aimOf(int parameter, const Zelk& synth, float x) {
 }  // namespace
 
 void ZelkDSP::randomize() {
+    synth_->setAssigning(false);
     send(std::array<std::uint8_t, 3>{0xB0, 120, 0}.data());  // all sound off
     const float boldness = chance(), weight = 0.1f + 0.9f * boldness * boldness;
     std::array<float, blendedParameterCount> before;
@@ -71,6 +72,7 @@ void ZelkDSP::randomize() {
 }
 
 void ZelkDSP::applyMacros() {
+    synth_->setAssigning(false);
     Engine& engine = synth_->engine();
     std::array<float, blendedParameterCount> values;
     for (int i = 0; i < blendedParameterCount; ++i) values[i] = engine.blended(firstSynthParameter + i);

@@ -479,6 +479,12 @@ TEST_F(Root, TravelThatWentOnceStartsAgainWithItsSwitch) {
 }
 
 TEST_F(Root, UserMacroTakesOnlyWhatItCanMove) {
+    for (const int byItself : {317, 357}) {
+        for (int macro = 0; macro < 10; ++macro) root->setParameter(EasySpectralStyle + macro, 0.7f);
+        root->setData(374, nullptr, 0);
+        root->setData(byItself, nullptr, 0);
+        EXPECT_EQ(root->synth().engine().userTarget(), -1) << byItself;
+    }
     root->setData(374, nullptr, 0);
     for (const int parameter : {EasySpectralStyle + 2, MorphStateX + 0, Polyphony + 0, FreqDistDepth + 0})
         root->setParameter(parameter, 0.3f);
