@@ -125,7 +125,11 @@ void MainPage::connectEnvelope(const Envelope& envelope) {
 
     const auto edit = [=, this](int Segment::*parameter) {
         return [=, this](int segment, double value) {
-            if (all[segment].*parameter >= 0) window_->editRootParameter(first + all[segment].*parameter, value);
+            if (all[segment].*parameter < 0) return;
+            window_->editRootParameter(first + all[segment].*parameter, value);
+            // A drag goes on from what is shown, and by itself the synth answers only with the next idle tick.
+            for (const std::int32_t item : {ZelkData::Envelope, ZelkData::EnvelopeOffset})
+                tell(*root_, ZelkRootData::ReportItem, item + (first - Env1Attack) / 5);
         };
     };
     connect(editor, &kxEnvelope::changeSegmentTime, this, edit(&Segment::timeParameter));

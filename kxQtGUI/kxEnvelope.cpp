@@ -18,6 +18,13 @@ double shapeCurve(double a, double shape) {
     return bend * curve + (1 - bend) * a;
 }
 
+// A hand that has gone past an end comes back to it first.
+double hold(double value, double& beyond) {
+    const double wanted = value + beyond, held = std::clamp(wanted, 0.0, 1.0);
+    beyond = wanted - held;
+    return held;
+}
+
 }  // namespace
 
 kxEnvelope::kxEnvelope(QWidget* parent) : kxLineUser(parent) {
@@ -235,6 +242,7 @@ void kxEnvelope::mousePressEvent(QMouseEvent* event) {
         setSelectedHandle(seg);
     }
     lastPoint_ = point;
+    levelBeyond_ = timeBeyond_ = 0;
     beginEdit(seg);
     if (!alive) return;
     if (!resets) {
@@ -286,7 +294,7 @@ void kxEnvelope::dragShape(int seg, double delta, bool morph) {
 void kxEnvelope::dragLevel(int seg, double delta, bool morph) {
     const int handle = seg + 1;
     if (isLocked(levelLockMask, handle)) return;
-    const double level = std::clamp(segmentLevel(seg, morph) + delta, 0.0, 1.0);
+    const double level = hold(segmentLevel(seg, morph) + delta, levelBeyond_);
     const QPointer<kxEnvelope> alive = this;
     requestLevel(seg, level, morph);
     const int otherEnd = 2 * sustainSeg_ - handle;
@@ -295,8 +303,7 @@ void kxEnvelope::dragLevel(int seg, double delta, bool morph) {
 }
 
 void kxEnvelope::dragTime(int seg, double delta, bool morph) {
-    if (!isLocked(timeLockMask, seg + 1))
-        requestTime(seg, std::clamp(segmentTime(seg, morph) + delta, 0.0, 1.0), morph);
+    if (!isLocked(timeLockMask, seg + 1)) requestTime(seg, hold(segmentTime(seg, morph) + delta, timeBeyond_), morph);
 }
 
 // Without Shift the morph envelope stays where it is: its offset takes up what the base has moved.

@@ -149,6 +149,7 @@ private:
     Drag drag_ = NoDrag;
     std::optional<int> edited_;  // the segment that beginSegmentChange() named
     QPoint lastPoint_;
+    double levelBeyond_ = 0, timeBeyond_ = 0;  // how far the hand has gone past an end
     MorphDisplay drawnMorph_ = BaseOnly;
     QTimer shiftTimer_;  // while the mouse is here: Shift changes what is shown
 };

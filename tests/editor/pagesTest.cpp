@@ -18,10 +18,13 @@ struct PageTest : EditorTest {
         tick();
         host.log.take();
     }
+    static void move(QWidget& widget, QPoint to) {  // with the left button down
+        QMouseEvent event(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(&widget, &event);
+    }
     static void drag(QWidget& widget, QPoint from, QPoint to) {
         QTest::mousePress(&widget, Qt::LeftButton, {}, from);
-        QMouseEvent move(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton, {});
-        QApplication::sendEvent(&widget, &move);
+        move(widget, to);
         QTest::mouseRelease(&widget, Qt::LeftButton, {}, to);
     }
     // One of the pixels that take a handle.
@@ -67,6 +70,25 @@ TEST_F(PageTest, DraggedEnvelopesReachTheHost) {
     auto& envelope = *find<kxEnvelope>("Env4");
     const QPoint place = envelope.mapTo(editor, handle(envelope, 4));
     EXPECT_EQ(editor->getControlIndexFromPoint(place.x(), place.y()), 68);
+}
+
+TEST_F(PageTest, EnvelopesFollowAFastHand) {
+    open("MainPageButton");
+    auto& envelope = *find<kxEnvelope>("Env4");
+    const auto pull = [&](int number) {  // between two idle ticks
+        const QPoint from = handle(envelope, number), to = from + QPoint(0, 10);
+        QTest::mousePress(&envelope, Qt::LeftButton, {}, from);
+        for (int i = 1; i <= 10; ++i) move(envelope, from + QPoint(0, i));
+        for (const QPoint point : {from + QPoint(0, 200), to}) move(envelope, point);  // past the end, and back
+        QTest::mouseRelease(&envelope, Qt::LeftButton, {}, to);
+        return to;
+    };
+    const QPoint place = pull(4);
+    EXPECT_EQ(handle(envelope, 4), place);
+    pull(1);
+    const QImage shown = envelope.grab().toImage();
+    tick();
+    EXPECT_EQ(envelope.grab().toImage(), shown) << "the whole line came along";
 }
 
 TEST_F(PageTest, KeepsItsHighlightsAndPanels) {
