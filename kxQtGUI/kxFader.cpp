@@ -29,25 +29,24 @@ double kxMeter::valueAtPoint(QPoint point) const {
 void kxMeter::mousePressEvent(QMouseEvent* event) {
     event->accept();
     chooseEdit(event->modifiers(), showMorph());
-    if (event->buttons() & Qt::RightButton) return;
+    if ((event->buttons() & (Qt::LeftButton | Qt::RightButton)) != Qt::LeftButton) return;
     dragValue_ = valueAtPoint(event->pos());
-    if (event->modifiers() == Qt::AltModifier && event->buttons() & Qt::LeftButton) {
-        const QPointer<kxMeter> alive = this;
-        beginGesture();
-        if (alive) requestDefault();
+    const QPointer<kxMeter> alive = this;
+    beginGesture();
+    if (alive && event->modifiers() == Qt::AltModifier) {
+        requestDefault();
         if (alive) endGesture();
-    } else if (editsMorphEnd()) {
-        beginGesture();  // it only moves with the mouse
-    } else {
+    } else if (alive && !editsMorphEnd()) {  // the morph's end only moves with the mouse
         mouseMoveEvent(event);
     }
 }
 
 void kxMeter::mouseReleaseEvent(QMouseEvent* event) {
     event->accept();
+    if (event->button() != Qt::LeftButton) return;
     if (gesture_)
         endGesture();
-    else if (event->button() == Qt::LeftButton)
+    else
         emit displayValueRequested();
 }
 
@@ -57,10 +56,7 @@ void kxMeter::mouseMoveEvent(QMouseEvent* event) {
         endGesture();  // the release went elsewhere
         return;
     }
-    if (event->modifiers() == Qt::AltModifier) return;
-    const QPointer<kxMeter> alive = this;
-    beginGesture();
-    if (!alive) return;
+    if (event->modifiers() == Qt::AltModifier || !gesture_) return;
     double value = valueAtPoint(event->pos());
     if (event->modifiers() & Qt::ControlModifier)
         value = dragValue_ + (value - dragValue_) * 0.25;

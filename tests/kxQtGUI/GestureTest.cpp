@@ -155,6 +155,7 @@ TEST(Gestures, Fader) {
         {"", 0.1, "p100,5 r100,5", alt, "begin 0.7 end show "},
         {"showMorph=1", 0.1, "p100,5 r100,5", alt, "begin unassign end show "},
         {"", 0.1, "P100,5 R100,5 c5,5", none, "menu "},
+        {"", 0.1, "p2,5 P2,5 R2,5 m52,5 r52,5", none, "begin 0 0.25 end "},
         {"showMorph=1 morphLength=0.2", 0.5, "p52,5 r52,5", none, "begin 0.25 morph0.45 end "},
         {"showMorph=1 morphLength=0.2", 0.5, "p52,5 m196,5 r52,5", shift, "begin morph0.5 end "},
         {"", 0.3, "w1", none, "0.32 "},
@@ -184,6 +185,9 @@ TEST(Gestures, Fader) {
     perform(control, "p40,5 m80,5 r80,5", ctrl);
     EXPECT_EQ(recorder.log, "begin 0.4 0.5 end ") << "a quarter of the way";
     recorder.log.clear();
+    QMouseEvent move(QEvent::MouseMove, {90, 5}, Qt::NoButton, Qt::LeftButton, none);
+    QApplication::sendEvent(&control, &move);
+    EXPECT_EQ(recorder.log, "") << "the press was the host's, or a reset";
     control.setValue(1);
     for (int i = 0; i < 100; ++i) perform(control, "w1");
     control.setValue(0.5);
