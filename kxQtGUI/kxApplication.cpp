@@ -18,7 +18,7 @@
 
 namespace {
 
-QPointer<QAbstractItemView> clickedView;  // receives the arrow keys
+QPointer<QAbstractItemView> clickedView;  // receives the arrow keys outside of dialogs
 
 bool isMouseEvent(const QEvent& event) {
     return event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonRelease ||
@@ -139,7 +139,7 @@ void kxApplication::takeKeyboard(QWidget* pressed) {
 // A key that nothing in the editor takes stays undelivered, so that the host can have it.
 bool kxApplication::notifyKey(QWidget* receiver, QKeyEvent& event) {
     if (isRepeatedArrow(event)) return true;
-    if (clickedView && clickedView->window()->isActiveWindow() && !activePopupWidget() &&
+    if (clickedView && clickedView->window()->isActiveWindow() && !activePopupWidget() && !activeModalWidget() &&
         !qobject_cast<QLineEdit*>(receiver) && !qobject_cast<QComboBox*>(receiver) && event.key() != Qt::Key_Space)
         return deliver(clickedView, &event);
     if (!takesKeys(focusWidget())) {

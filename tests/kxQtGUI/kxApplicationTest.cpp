@@ -118,6 +118,17 @@ TEST(kxApplication, SendsKeysToTheListThatWasClicked) {
     EXPECT_EQ(widget.log, "key press key ");
 
     window.hide();
+    window.setWindowModality(Qt::ApplicationModal);
+    window.show();
+    QApplication::setActiveWindow(&window);
+    click(*list.viewport(), QEvent::MouseButtonPress);
+    list.setCurrentRow(1);
+    QThread::msleep(12);
+    press(widget, Qt::Key_Down);
+    EXPECT_EQ(list.currentRow(), 1) << "in a dialog the focus decides";
+    EXPECT_EQ(widget.log, "key press key key ");
+
+    window.hide();
     QApplication::setActiveWindow(nullptr);
     EXPECT_FALSE(press(widget, Qt::Key_A)) << "the host may have it";
 }
