@@ -142,6 +142,8 @@ bool kxContextMenu::drawMenuItem(const QStyleOptionMenuItem& option, QPainter& p
 QSize kxContextMenu::menuItemSize(const QStyleOptionMenuItem& option, QSize contents) {
     const bool opensMenu = option.menuItemType == QStyleOptionMenuItem::SubMenu;
     if (!opensMenu && option.menuItemType != QStyleOptionMenuItem::Normal) return {};
-    const int width = contents.width() + (opensMenu ? 20 : 10) + (option.menuHasCheckableItems ? 15 : 0);
+    // Qt leaves out each "&".
+    const int text = std::max(contents.width(), fontMetrics().size(Qt::TextSingleLine, option.text).width());
+    const int width = text + (opensMenu ? 20 : 10) + (option.menuHasCheckableItems ? 15 : 0);
     return {std::max(width, minimumMenuWidth_), fontMetrics().height()};
 }

@@ -68,6 +68,14 @@ TEST(kxContextMenu, DrawsItemsInItsColours) {
     menu.hide();
 }
 
+TEST(kxContextMenu, HasRoomForWholeNames) {
+    for (const char* name : {"Drum & Bass Lead", "Rock & Roll", "Strings & Choir", "R&B", "Pads & Bells 2", "A & B"}) {
+        ZelkMenu menu;
+        const double text = QFontMetricsF(menu.font()).horizontalAdvance(name);
+        EXPECT_GE(menu.actionGeometry(menu.addAction(name)).width(), text + 10) << name;
+    }
+}
+
 TEST(kxContextMenu, SharesItsMenusWithTheirParents) {
     auto menu = std::make_unique<kxContextMenu>();
     auto* withParent = new kxContextMenu(menu.get());
