@@ -14,6 +14,12 @@ void catchEndSignals() {
     action.sa_handler = [](int) { asked = true; };
     action.sa_flags = SA_RESETHAND | SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
+
+    // A terminal that closes may send its own twice, and nohup has it ignored.
+    struct sigaction before {};
+    sigaction(SIGHUP, nullptr, &before);
+    action.sa_flags = SA_RESTART;
+    if (before.sa_handler != SIG_IGN) sigaction(SIGHUP, &action, nullptr);
 }
 
 bool askedToEnd() {

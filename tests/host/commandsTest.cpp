@@ -23,8 +23,8 @@ struct Outcome {
     std::string text;
 };
 
-// Runs a command of the shell. Presses Ctrl+C once it has printed interruptAt.
-Outcome enter(const std::string& command, const char* interruptAt = nullptr) {
+// Runs a command of the shell. Sends it the signal once it has printed interruptAt.
+Outcome enter(const std::string& command, const char* interruptAt = nullptr, int signal = SIGINT) {
     std::FILE* output = popen(("exec 2>&1; echo $$; " + command).c_str(), "r");
     Outcome outcome{};
     char line[1000];
@@ -33,7 +33,7 @@ Outcome enter(const std::string& command, const char* interruptAt = nullptr) {
         outcome.text += line;
         if (!interruptAt || outcome.text.find(interruptAt) == std::string::npos) continue;
         interruptAt = nullptr;
-        kill(process, SIGINT);
+        kill(process, signal);
     }
     const int status = pclose(output);
     outcome.code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
@@ -215,8 +215,11 @@ TEST_F(CommandLine, ShowTheEditor) {
 
 TEST_F(CommandLine, PlayUntilInterruptedAndKeepTheSession) {
     if (!std::getenv("DISPLAY")) GTEST_SKIP() << "without a display";
-    ASSERT_TRUE(succeeds(enter("exec zelkhost song.mid --save live.session", "device")));
-    EXPECT_GE(readFile("live.session", &parseSession).size(), 3u);
+    for (const int signal : {SIGINT, SIGHUP}) {  // Ctrl+C, and the terminal's window closed
+        ASSERT_TRUE(succeeds(enter("exec zelkhost song.mid --save live.session", "device", signal)));
+        EXPECT_GE(readFile("live.session", &parseSession).size(), 3u);
+        remove("live.session");
+    }
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "host/Instance.h"
 #include "host/Session.h"
 #include "host/WavFile.h"
+#include "host/endSignals.h"
 #include "host/render.h"
 #include "platform/os/desktop.h"
 #include "tests/host/stress.h"
@@ -80,6 +82,17 @@ TEST(Song, SaysWhatIsWrongWithAFile) {
     const auto parse = [](Bytes bytes) { return parseMidiFile(bytes, 44100); };
     EXPECT_EQ(error([&] { readFile("/no.mid", parse); }), "/no.mid can't be opened.");
     EXPECT_EQ(error([&] { readFile("CMakeLists.txt", parse); }), "CMakeLists.txt is no MIDI file.");
+}
+
+TEST(EndSignals, AClosedTerminalAsksToEndUnlessItIsIgnored) {
+    std::signal(SIGHUP, SIG_IGN);  // as nohup does
+    catchEndSignals();
+    std::raise(SIGHUP);
+    EXPECT_FALSE(askedToEnd());
+    std::signal(SIGHUP, SIG_DFL);
+    catchEndSignals();
+    for (int i = 0; i < 2; ++i) std::raise(SIGHUP);
+    EXPECT_TRUE(askedToEnd());
 }
 
 TEST(WavFile, EndsWholeWhereItsHeaderCanCountNoFurther) {
