@@ -6,7 +6,7 @@
 #include <string_view>
 
 // It is written beside its place, and only keep() puts it there. What stands there stays until then, and for good when
-// it doesn't begin as files of this kind do: then it was named by mistake. Devices and pipes get it as it is written.
+// it doesn't begin as files of this kind do: then it was named by mistake. Devices get it as it is written.
 class NewFile {
 public:
     // All throw a std::runtime_error when nothing can be written there.

@@ -75,6 +75,7 @@ protected:
         write("empty.mid", header + std::string("\x04\x00\xFF\x2F\x00", 5));
         write("cut.mid", header);
         write("mine.wav", "RIFF, recorded by hand");
+        write("mine.wav.new", "named by hand");
         write("mine.png", "\x89PNG, drawn by hand");
         write("cut.session", "ZovSess1, and then nothing of use");
         write("drum.xml", "<N4Patch><N4Part Type=\"DrumSynth\" id=\"kick\"/></N4Patch>");
@@ -155,8 +156,9 @@ TEST_F(CommandLine, ExplainThemselvesInAnyFolder) {
 
 TEST_F(CommandLine, RenderSongs) {
     permissions("mine.wav", perms::owner_read | perms::owner_write);
-    ASSERT_TRUE(succeeds(enter("zelkhost song.mid mine.wav")));
+    ASSERT_TRUE(succeeds(enter("zelkhost song.mid mine.wav & zelkhost song.mid mine.wav && wait $!"))) << "two at once";
     EXPECT_EQ(status("mine.wav").permissions(), perms::owner_read | perms::owner_write) << "still closed to others";
+    EXPECT_EQ(files()["mine.wav.new"], "named by hand");
     const Sound whole = soundOf("mine.wav");
     EXPECT_EQ(whole.channels, 2);
     EXPECT_GT(whole.seconds, 1);  // half a second of song, and the silence that tells its end
