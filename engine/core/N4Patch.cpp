@@ -12,13 +12,16 @@
 #include "engine/core/patchParameters.h"
 #include "engine/dsp/Glide.h"
 #include "framework/keyedData.h"
+#include "framework/log.h"
 
 namespace Zov::N4 {
 
 using namespace zovPlugin;
 
 PartRecord::~PartRecord() {
-    if (module) module->release();
+    if (!module) return;
+    debugPrint(DebugMask::Objects, "%s deleted", type->name.c_str());
+    module->release();
 }
 
 N4PatchContext* patchContext(kxDSP* owner) {
@@ -163,6 +166,9 @@ void N4Patch::updateState(const Tree& tree) {
     for (int i = 0; i < 2 * ModMatrix::fieldCount; ++i)
         ModMatrix::setField(state.rows[i / ModMatrix::fieldCount], i % ModMatrix::fieldCount,
                             value(PatchParameter::ModSource1 + i), step(PatchParameter::ModSource1 + i));
+
+    debugPrint(DebugMask::PatchState, "gain %.3f, pan %.2f, keyswitch %d, mono %d, glide %d", double{state.mainGain},
+               double{state.panOffset}, int{state.keyswitch}, int{state.monoOverride}, int{state.glideOverride});
 
     forEachRunningPart(tree, [&](kxDSP& part) { part.patchStateChanged(state); });
 }

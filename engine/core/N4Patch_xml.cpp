@@ -37,6 +37,8 @@ std::shared_ptr<PartRecord> N4Patch::createPart(const XmlElement& element, std::
         return record;
     }
 
+    debugPrint(DebugMask::Objects, "%s made", typeName.c_str());
+
     kxDSP& module = *record->module;
     record->type = type;
     record->element.children.clear();

@@ -4,6 +4,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "framework/log.h"
+#include "platform/os/system.h"
 #include "tests/engine/core/testEngine.h"
 
 using namespace Zov::N4;
@@ -58,6 +60,19 @@ TEST(PatchXml, WritesWhatItReads) {
     ASSERT_TRUE(other.patch().read(*parseXml(first)));
     EXPECT_EQ(writeXml(other.patch().write()), first);
     std::setlocale(LC_ALL, "C");
+}
+
+TEST(PatchXml, SwitchesDebugLinesOn) {
+    static std::string lines;
+    const auto outer = std::exchange(Os::debugOut, [](const char* line) { lines += line; });
+    {
+        TestEngine engine("<N4System><Debug>5</Debug></N4System><N4Part Type='Tone' id='Bass'/>");
+        engine.render();
+        engine.instance->pollObserver();
+    }
+    setDebugLevel(0);
+    Os::debugOut = outer;
+    EXPECT_EQ(lines, "[N4] Tone made\n[N4] gain 1.000, pan 0.00, keyswitch -1, mono 0, glide 0\n[N4] Tone deleted\n");
 }
 
 TEST(PatchXml, TellsWhatItLeavesOut) {
