@@ -4,7 +4,9 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPointer>
+#include <QWheelEvent>
 #include <algorithm>
+#include <cstdlib>
 
 #include "framework/kxDSP.h"
 #include "kxQtGUI/Dispatcher.h"
@@ -109,6 +111,19 @@ void kxComboBox::mousePressEvent(QMouseEvent* event) {
         event->accept();
     else
         QComboBox::mousePressEvent(event);
+}
+
+// Touchpads send a notch in many parts, fast wheels several at once, and Qt's box would step once for each event.
+void kxComboBox::wheelEvent(QWheelEvent* event) {
+    constexpr int notch = 120;
+    const int turn = event->angleDelta().y();
+    if (turn * wheelSum_ < 0) wheelSum_ = 0;
+    wheelSum_ += turn;
+    event->accept();
+    const int steps = std::abs(wheelSum_) / notch;
+    wheelSum_ %= notch;
+    const QPointer<kxComboBox> alive = this;
+    for (int i = 0; i < steps && alive; ++i) QComboBox::wheelEvent(event);
 }
 
 void kxComboBox::contextMenuEvent(QContextMenuEvent* event) {

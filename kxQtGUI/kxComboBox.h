@@ -51,6 +51,7 @@ public slots:
 protected:
     bool event(QEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void paintEvent(QPaintEvent* event) override { paint(event); }
@@ -71,4 +72,5 @@ private:
     int parameterIndex_ = 0;
     const kxParameterType* itemType_ = nullptr;  // whose steps the items are
     int itemStamp_ = 0;
+    int wheelSum_ = 0;  // since the last whole notch
 };

@@ -5,6 +5,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QMouseEvent>
+#include <QWheelEvent>
 
 #include "framework/kxDSP.h"
 #include "kxQtGUI/Dispatcher.h"
@@ -79,4 +80,21 @@ TEST(kxComboBox, OpensItsList) {
     if (const char* folder = std::getenv("PICTURES")) box.view()->window()->grab().save(QString(folder) + "/popup.png");
     box.hidePopup();
     EXPECT_FALSE(box.view()->isVisible());
+}
+
+TEST(kxComboBox, StepsOnceForEachNotchOfTheWheel) {
+    kxComboBox box;
+    box.addItems({"1", "2", "3", "4", "5"});
+    const auto turn = [&](int times, int units) {
+        for (int i = 0; i < times; ++i) {
+            QWheelEvent event({}, {}, {}, {0, units}, {}, {}, Qt::NoScrollPhase, false);
+            QApplication::sendEvent(&box, &event);
+        }
+        return box.currentIndex();
+    };
+    EXPECT_EQ(turn(1, -120), 1);
+    EXPECT_EQ(turn(10, -12), 2) << "as a touchpad sends it";
+    EXPECT_EQ(turn(10, 12), 1);
+    EXPECT_EQ(turn(1, -240), 3) << "as a fast wheel sends it";
+    EXPECT_EQ(turn(1, -360), 4);
 }
