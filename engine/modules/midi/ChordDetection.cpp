@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/chords/chords.h"
 #include "engine/patterns/HeldKeys.h"
@@ -29,7 +30,7 @@ const kxParameterTypeInt windowType{0, 200, "%d", " ms"};
 const kxParameterTypeInt phraseType{0, patternSlots};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(ParameterCount, {
     {TriggerMode,      "TriggerMode",  0, 0, "Trigger Mode",     &triggerType},
     {Latency,          "Latency",      0, 0, "Trigger Window",   &windowType},
     {SequencerOn,      "SequencerOn",  0, 1, "Sequencer On/Off", &onOffType},
@@ -37,31 +38,9 @@ const ParameterRecord parameters[] = {
     {Latch,            "Latch",        0, 0, "Trigger Window",   &onOffType},
     {SwingDepth,       "SwingDepth",   0, 0, "Swing",            &percentType},
     {SwingMode,        "SwingMode",    0, 0, "Swing Mode",       &swingModeType},
-    {FirstPhrase,      "Phrase1",      0, 0, "Phrase 1"},
-    {FirstPhrase + 1,  "Phrase2",      0, 0, "Phrase 2"},
-    {FirstPhrase + 2,  "Phrase3",      0, 0, "Phrase 3"},
-    {FirstPhrase + 3,  "Phrase4",      0, 0, "Phrase 4"},
-    {FirstPhrase + 4,  "Phrase5",      0, 0, "Phrase 5"},
-    {FirstPhrase + 5,  "Phrase6",      0, 0, "Phrase 6"},
-    {FirstPhrase + 6,  "Phrase7",      0, 0, "Phrase 7"},
-    {FirstPhrase + 7,  "Phrase8",      0, 0, "Phrase 8"},
-    {FirstPhrase + 8,  "Phrase9",      0, 0, "Phrase 9"},
-    {FirstPhrase + 9,  "Phrase10",     0, 0, "Phrase 10"},
-    {FirstPhrase + 10, "Phrase11",     0, 0, "Phrase 11"},
-    {FirstPhrase + 11, "Phrase12",     0, 0, "Phrase 12"},
-    {FirstName,        "PhraseName1",  0, 0, "PhraseName 1"},
-    {FirstName + 1,    "PhraseName2",  0, 0, "PhraseName 2"},
-    {FirstName + 2,    "PhraseName3",  0, 0, "PhraseName 3"},
-    {FirstName + 3,    "PhraseName4",  0, 0, "PhraseName 4"},
-    {FirstName + 4,    "PhraseName5",  0, 0, "PhraseName 5"},
-    {FirstName + 5,    "PhraseName6",  0, 0, "PhraseName 6"},
-    {FirstName + 6,    "PhraseName7",  0, 0, "PhraseName 7"},
-    {FirstName + 7,    "PhraseName8",  0, 0, "PhraseName 8"},
-    {FirstName + 8,    "PhraseName9",  0, 0, "PhraseName 9"},
-    {FirstName + 9,    "PhraseName10", 0, 0, "PhraseName 10"},
-    {FirstName + 10,   "PhraseName11", 0, 0, "PhraseName 11"},
-    {FirstName + 11,   "PhraseName12", 0, 0, "PhraseName 12"},
-};
+    {FirstPhrase,      "Phrase%",      0, 0, "Phrase %"},
+    {FirstName,        "PhraseName%",  0, 0, "PhraseName %"},
+});
 // clang-format on
 
 constexpr int nearKeys = 2;  // semitones
@@ -69,7 +48,7 @@ constexpr int nearKeys = 2;  // semitones
 class ChordDetection final : public N4MidiPartArp {
 public:
     ChordDetection(kxDSP* owner, kxStreamInfo* stream) : N4MidiPartArp(owner, stream) {
-        setParameterTable(parameters, FirstPhrase, ParameterCount);
+        setParameterTable(parameters.data(), FirstPhrase, ParameterCount);
     }
 
     bool prepare(kxStreamInfo* stream) override {

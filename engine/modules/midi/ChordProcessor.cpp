@@ -4,6 +4,7 @@
 
 #include "engine/core/N4Instance.h"
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/chords/chordModels.h"
 
@@ -26,7 +27,7 @@ const kxParameterTypeString bassType{"C1|C#1|D1|D#1|E1|F1|F#1|G1|G#1|A1|A#1|B1|C
 const kxParameterTypeString gridType{"1/32|1/16T|1/16|1/8T|1/8"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,           "Active",           0, 1,     "Modul Active",          &onOffType},
     {P::Latch,            "Latch",            0, 0,     "Latch",                 &onOffType},
     {P::Speed,            "Speed",            0, 0.5f,  "Speed",                 &phraseSpeedType},
@@ -49,24 +50,13 @@ const ParameterRecord parameters[] = {
     {P::AutoInversion,    "AutoInversion",    0, 1,     "Automatic Inversion",   &onOffType},
     {P::Dummy1,           "DUMMY1",           0, 0,     " "},
     {P::Dummy2,           "DUMMY2",           0, 0,     " "},
-    {P::FirstPhrase,      "Phrase1",          0, 0,     "Phrase 1"},
-    {P::FirstPhrase + 1,  "Phrase2",          0, 0,     "Phrase 2"},
-    {P::FirstPhrase + 2,  "Phrase3",          0, 0,     "Phrase 3"},
-    {P::FirstPhrase + 3,  "Phrase4",          0, 0,     "Phrase 4"},
-    {P::FirstPhrase + 4,  "Phrase5",          0, 0,     "Phrase 5"},
-    {P::FirstPhrase + 5,  "Phrase6",          0, 0,     "Phrase 6"},
-    {P::FirstPhrase + 6,  "Phrase7",          0, 0,     "Phrase 7"},
-    {P::FirstPhrase + 7,  "Phrase8",          0, 0,     "Phrase 8"},
-    {P::FirstPhrase + 8,  "Phrase9",          0, 0,     "Phrase 9"},
-    {P::FirstPhrase + 9,  "Phrase10",         0, 0,     "Phrase 10"},
-    {P::FirstPhrase + 10, "Phrase11",         0, 0,     "Phrase 11"},
-    {P::FirstPhrase + 11, "Phrase12",         0, 0,     "Phrase 12"},
+    {P::FirstPhrase,      "Phrase%",          0, 0,     "Phrase %"},
     {P::RandDepth,        "RandDepth",        0, 0.5f,  "B.E.T.U.N. Depth",      &percentType},
     {P::RandArpeggio,     "RandParamReorder", 0, 1,     "B.E.T.U.N. Phrase",     &onOffType},
     {P::RandVelocity,     "RandParamVelo",    0, 1,     "B.E.T.U.N. Level",      &onOffType},
     {P::RandStrum,        "RandParamType",    0, 0,     "B.E.T.U.N. Chord-Type", &onOffType},
     {P::Grid,             "Grid",             0, 0.6f,  "Edit Grid",             &gridType},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -89,7 +79,7 @@ constexpr int randomizeSteps = 30;
 class ChordProcessor final : public ChordPlayer {
 public:
     ChordProcessor(kxDSP* owner, kxStreamInfo* stream) : ChordPlayer(owner, stream) {
-        setParameterTable(parameters, Dummy1, ParameterCount);
+        setParameterTable(parameters.data(), Dummy1, ParameterCount);
     }
 
     void setParameter(int index, float value) override {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/automation/LaneEditor.h"
 #include "engine/modules/midi/automation/LanePlayback.h"
@@ -22,35 +23,13 @@ const kxParameterTypeInt viewType{0, lastFirstLane};
 const kxParameterTypeString toolType{"Smart Tool|Select Tool|Delete Tool"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,               "Active",                   0,    1,      "Modul Active",        &onOffType},
-    {P::FirstLaneActive,      "LaneActive1",              0,    1,      "Lane 1 Active",       &onOffType},
-    {P::FirstLaneActive + 1,  "LaneActive2",              0,    1,      "Lane 2 Active",       &onOffType},
-    {P::FirstLaneActive + 2,  "LaneActive3",              0,    1,      "Lane 3 Active",       &onOffType},
-    {P::FirstLaneActive + 3,  "LaneActive4",              0,    1,      "Lane 4 Active",       &onOffType},
-    {P::FirstLaneActive + 4,  "LaneActive5",              0,    1,      "Lane 5 Active",       &onOffType},
-    {P::FirstLaneActive + 5,  "LaneActive6",              0,    1,      "Lane 6 Active",       &onOffType},
-    {P::FirstLaneActive + 6,  "LaneActive7",              0,    1,      "Lane 7 Active",       &onOffType},
-    {P::FirstLaneActive + 7,  "LaneActive8",              0,    1,      "Lane 8 Active",       &onOffType},
-    {P::FirstLaneActive + 8,  "LaneActive9",              0,    1,      "Lane 9 Active",       &onOffType},
-    {P::FirstLaneActive + 9,  "LaneActive10",             0,    1,      "Lane 10 Active",      &onOffType},
-    {P::FirstLaneActive + 10, "LaneActive11",             0,    1,      "Lane 11 Active",      &onOffType},
-    {P::FirstLaneActive + 11, "LaneActive12",             0,    1,      "Lane 12 Active",      &onOffType},
+    {P::FirstLaneActive,      "LaneActive%",              0,    1,      "Lane % Active",       &onOffType},
     {P::Speed,                "Speed",                    0,    0.5f,   "Speed",               &phraseSpeedType},
     {P::Dummy1,               "DUMMY1",                   0,    0,      " "},
     {P::Dummy2,               "DUMMY2",                   0,    0,      " "},
-    {P::FirstMode,            "LaneMode1",                0,    0,      "Lane 1 Run Mode",     &modeType},
-    {P::FirstMode + 1,        "LaneMode2",                0,    0,      "Lane 2 Run Mode",     &modeType},
-    {P::FirstMode + 2,        "LaneMode3",                0,    0,      "Lane 3 Run Mode",     &modeType},
-    {P::FirstMode + 3,        "LaneMode4",                0,    0,      "Lane 4 Run Mode",     &modeType},
-    {P::FirstMode + 4,        "LaneMode5",                0,    0,      "Lane 5 Run Mode",     &modeType},
-    {P::FirstMode + 5,        "LaneMode6",                0,    0,      "Lane 6 Run Mode",     &modeType},
-    {P::FirstMode + 6,        "LaneMode7",                0,    0,      "Lane 7 Run Mode",     &modeType},
-    {P::FirstMode + 7,        "LaneMode8",                0,    0,      "Lane 8 Run Mode",     &modeType},
-    {P::FirstMode + 8,        "LaneMode9",                0,    0,      "Lane 9 Run Mode",     &modeType},
-    {P::FirstMode + 9,        "LaneMode10",               0,    0,      "Lane 10 Run Mode",    &modeType},
-    {P::FirstMode + 10,       "LaneMode11",               0,    0,      "Lane 11 Run Mode",    &modeType},
-    {P::FirstMode + 11,       "LaneMode12",               0,    0,      "Lane 12 Run Mode",    &modeType},
+    {P::FirstMode,            "LaneMode%",                0,    0,      "Lane % Run Mode",     &modeType},
     {P::FirstKey,             "LaneKey1",                 0,    0,      "Lane 1 Trigger Key",  &keyType},
     {P::FirstKey + 1,         "LaneKey2",                 0,    0.091f, "Lane 2 Trigger Key",  &keyType},
     {P::FirstKey + 2,         "LaneKey3",                 0,    0.182f, "Lane 3 Trigger Key",  &keyType},
@@ -64,22 +43,11 @@ const ParameterRecord parameters[] = {
     {P::FirstKey + 10,        "LaneKey11",                0,    0.909f, "Lane 11 Trigger Key", &keyType},
     {P::FirstKey + 11,        "LaneKey12",                0,    1,      "Lane 12 Trigger Key", &keyType},
     {P::Pattern,              "Patt1",                    0,    0,      "Patt 1"},
-    {P::FirstName,            "LaneName1",                text, 0,      "Lane Name 1"},
-    {P::FirstName + 1,        "LaneName2",                text, 0,      "Lane Name 2"},
-    {P::FirstName + 2,        "LaneName3",                text, 0,      "Lane Name 3"},
-    {P::FirstName + 3,        "LaneName4",                text, 0,      "Lane Name 4"},
-    {P::FirstName + 4,        "LaneName5",                text, 0,      "Lane Name 5"},
-    {P::FirstName + 5,        "LaneName6",                text, 0,      "Lane Name 6"},
-    {P::FirstName + 6,        "LaneName7",                text, 0,      "Lane Name 7"},
-    {P::FirstName + 7,        "LaneName8",                text, 0,      "Lane Name 8"},
-    {P::FirstName + 8,        "LaneName9",                text, 0,      "Lane Name 9"},
-    {P::FirstName + 9,        "LaneName10",               text, 0,      "Lane Name 10"},
-    {P::FirstName + 10,       "LaneName11",               text, 0,      "Lane Name 11"},
-    {P::FirstName + 11,       "LaneName12",               text, 0,      "Lane Name 12"},
+    {P::FirstName,            "LaneName%",                text, 0,      "Lane Name %"},
     {P::ViewLane,             "ViewLane",                 0,    0,      "View Lane",           &viewType},
     {P::EditTool,             "EditTool",                 0,    0,      "Edit Tool",           &toolType},
     {P::ResetView,            "RESET_NONSAVEABLE_PARAMS", 0,    0,      ""},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -105,7 +73,7 @@ enum : int {
 class LoopAutomator final : public LanePlayback {
 public:
     LoopAutomator(kxDSP* owner, kxStreamInfo* stream) : LanePlayback(owner, stream) {
-        setParameterTable(parameters, Dummy1, ParameterCount);
+        setParameterTable(parameters.data(), Dummy1, ParameterCount);
         for (int lane = 0; lane < laneCount; ++lane) names_[lane] = "Param " + std::to_string(lane + 1);
     }
 

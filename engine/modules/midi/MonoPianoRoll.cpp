@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/pianoRoll/PianoRollPlayer.h"
 #include "engine/modules/midi/pianoRoll/phraseFiles.h"
@@ -21,7 +22,7 @@ const kxParameterTypeString laneType{"Velocity|Filter|Decay|Pan|Glide"};
 const kxParameterTypeString toolType{"Draw Tool|Smart Tool|Mute Tool|Delete Tool"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,             "Active",                   0, 1,     "Modul Active",       &onOffType},
     {P::Latch,              "Latch",                    0, 0,     "Latch On/Off",       &onOffType},
     {P::Speed,              "Speed",                    0, 0.5f,  "Speed",              &phraseSpeedType},
@@ -49,30 +50,8 @@ const ParameterRecord parameters[] = {
     {P::RandDecay,          "RandParamDecay",           0, 0,     "B.E.T.U.N Decay",    &onOffType},
     {P::RandPan,            "RandParamPan",             0, 0,     "B.E.T.U.N Pan",      &onOffType},
     {P::RandGlide,          "RandParamGlide",           0, 0,     "B.E.T.U.N Glide",    &onOffType},
-    {P::FirstPhrase,        "Phrase1",                  0, 0,     "Phrase 1"},
-    {P::FirstPhrase + 1,    "Phrase2",                  0, 0,     "Phrase 2"},
-    {P::FirstPhrase + 2,    "Phrase3",                  0, 0,     "Phrase 3"},
-    {P::FirstPhrase + 3,    "Phrase4",                  0, 0,     "Phrase 4"},
-    {P::FirstPhrase + 4,    "Phrase5",                  0, 0,     "Phrase 5"},
-    {P::FirstPhrase + 5,    "Phrase6",                  0, 0,     "Phrase 6"},
-    {P::FirstPhrase + 6,    "Phrase7",                  0, 0,     "Phrase 7"},
-    {P::FirstPhrase + 7,    "Phrase8",                  0, 0,     "Phrase 8"},
-    {P::FirstPhrase + 8,    "Phrase9",                  0, 0,     "Phrase 9"},
-    {P::FirstPhrase + 9,    "Phrase10",                 0, 0,     "Phrase 10"},
-    {P::FirstPhrase + 10,   "Phrase11",                 0, 0,     "Phrase 11"},
-    {P::FirstPhrase + 11,   "Phrase12",                 0, 0,     "Phrase 12"},
-    {P::FirstName,          "PhraseName1",              0, 0,     "PhraseName 1"},
-    {P::FirstName + 1,      "PhraseName2",              0, 0,     "PhraseName 2"},
-    {P::FirstName + 2,      "PhraseName3",              0, 0,     "PhraseName 3"},
-    {P::FirstName + 3,      "PhraseName4",              0, 0,     "PhraseName 4"},
-    {P::FirstName + 4,      "PhraseName5",              0, 0,     "PhraseName 5"},
-    {P::FirstName + 5,      "PhraseName6",              0, 0,     "PhraseName 6"},
-    {P::FirstName + 6,      "PhraseName7",              0, 0,     "PhraseName 7"},
-    {P::FirstName + 7,      "PhraseName8",              0, 0,     "PhraseName 8"},
-    {P::FirstName + 8,      "PhraseName9",              0, 0,     "PhraseName 9"},
-    {P::FirstName + 9,      "PhraseName10",             0, 0,     "PhraseName 10"},
-    {P::FirstName + 10,     "PhraseName11",             0, 0,     "PhraseName 11"},
-    {P::FirstName + 11,     "PhraseName12",             0, 0,     "PhraseName 12"},
+    {P::FirstPhrase,        "Phrase%",                  0, 0,     "Phrase %"},
+    {P::FirstName,          "PhraseName%",              0, 0,     "PhraseName %"},
     {P::FirstFillMode,      "FillMode1",                0, 0,     "Pattern 1 Mode",     &fillModeType},
     {P::FirstFillMode + 1,  "FillMode2",                0, 0.5f,  "Pattern 2 Mode",     &fillModeType},
     {P::FirstFillMode + 2,  "FillMode3",                0, 0,     "Pattern 3 Mode",     &fillModeType},
@@ -86,7 +65,7 @@ const ParameterRecord parameters[] = {
     {P::FirstFillMode + 10, "FillMode11",               0, 0.5f,  "Pattern 11 Mode",    &fillModeType},
     {P::FirstFillMode + 11, "FillMode12",               0, 0,     "Pattern 12 Mode",    &fillModeType},
     {P::ResetView,          "RESET_NONSAVEABLE_PARAMS", 0, 0,     ""},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -136,7 +115,7 @@ int commonKey(int key) {
 class MonoPianoRoll final : public PianoRollPlayer {
 public:
     MonoPianoRoll(kxDSP* owner, kxStreamInfo* stream) : PianoRollPlayer(owner, stream) {
-        setParameterTable(parameters, Dummy1, ParameterCount);
+        setParameterTable(parameters.data(), Dummy1, ParameterCount);
     }
 
     void setParameter(int index, float value) override {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/stepLanes/LanePlayer.h"
 #include "engine/modules/midi/stepLanes/StepEditor.h"
@@ -27,7 +28,7 @@ const kxParameterTypeInt patternType{0, 12};
 constexpr int text = fourCharCode("text");
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,              "Active",                   0,    1,    "Modul Active",        &onOffType},
     {P::Latch,               "Latch",                    0,    1,    "Latch",               &onOffType},
     {P::MasterGrooveDepth,   "MasterGrooveDepth",        0,    1,    "Master Groove",       &percentType},
@@ -37,14 +38,7 @@ const ParameterRecord parameters[] = {
     {P::Pitch,               "Pitch",                    0,    0,    "Root Note",           &pitchType},
     {P::ScaleRoot,           "ScaleRoot",                0,    0,    "Scale Root",          &rootType},
     {P::ScaleType,           "ScaleType",                0,    0,    "Scale Type",          &scaleKindType},
-    {P::FirstLaneActive,     "LaneActive1",              0,    1,    "Lane 1 Active",       &onOffType},
-    {P::FirstLaneActive + 1, "LaneActive2",              0,    1,    "Lane 2 Active",       &onOffType},
-    {P::FirstLaneActive + 2, "LaneActive3",              0,    1,    "Lane 3 Active",       &onOffType},
-    {P::FirstLaneActive + 3, "LaneActive4",              0,    1,    "Lane 4 Active",       &onOffType},
-    {P::FirstLaneActive + 4, "LaneActive5",              0,    1,    "Lane 5 Active",       &onOffType},
-    {P::FirstLaneActive + 5, "LaneActive6",              0,    1,    "Lane 6 Active",       &onOffType},
-    {P::FirstLaneActive + 6, "LaneActive7",              0,    1,    "Lane 7 Active",       &onOffType},
-    {P::FirstLaneActive + 7, "LaneActive8",              0,    1,    "Lane 8 Active",       &onOffType},
+    {P::FirstLaneActive,     "LaneActive%",              0,    1,    "Lane % Active",       &onOffType},
     {P::FirstLaneType,       "LaneType1",                0,    0,    "Lane 1 Type",         &laneType},
     {P::FirstLaneType + 1,   "LaneType2",                0,    1,    "Lane 2 Type",         &laneType},
     {P::FirstLaneType + 2,   "LaneType3",                0,    1,    "Lane 3 Type",         &laneType},
@@ -54,36 +48,14 @@ const ParameterRecord parameters[] = {
     {P::FirstLaneType + 6,   "LaneType7",                0,    1,    "Lane 7 Type",         &laneType},
     {P::FirstLaneType + 7,   "LaneType8",                0,    1,    "Lane 8 Type",         &laneType},
     {P::Speed,               "Speed",                    0,    0.5f, "Speed",               &stepSpeedType},
-    {P::FirstPattern,        "Patt1",                    0,    0,    "Patt 1"},
-    {P::FirstPattern + 1,    "Patt2",                    0,    0,    "Patt 2"},
-    {P::FirstPattern + 2,    "Patt3",                    0,    0,    "Patt 3"},
-    {P::FirstPattern + 3,    "Patt4",                    0,    0,    "Patt 4"},
-    {P::FirstPattern + 4,    "Patt5",                    0,    0,    "Patt 5"},
-    {P::FirstPattern + 5,    "Patt6",                    0,    0,    "Patt 6"},
-    {P::FirstPattern + 6,    "Patt7",                    0,    0,    "Patt 7"},
-    {P::FirstPattern + 7,    "Patt8",                    0,    0,    "Patt 8"},
-    {P::FirstPattern + 8,    "Patt9",                    0,    0,    "Patt 9"},
-    {P::FirstPattern + 9,    "Patt10",                   0,    0,    "Patt 10"},
-    {P::FirstPattern + 10,   "Patt11",                   0,    0,    "Patt 11"},
-    {P::FirstPattern + 11,   "Patt12",                   0,    0,    "Patt 12"},
-    {P::FirstName,           "PattName1",                text, 0,    "PattName 1"},
-    {P::FirstName + 1,       "PattName2",                text, 0,    "PattName 2"},
-    {P::FirstName + 2,       "PattName3",                text, 0,    "PattName 3"},
-    {P::FirstName + 3,       "PattName4",                text, 0,    "PattName 4"},
-    {P::FirstName + 4,       "PattName5",                text, 0,    "PattName 5"},
-    {P::FirstName + 5,       "PattName6",                text, 0,    "PattName 6"},
-    {P::FirstName + 6,       "PattName7",                text, 0,    "PattName 7"},
-    {P::FirstName + 7,       "PattName8",                text, 0,    "PattName 8"},
-    {P::FirstName + 8,       "PattName9",                text, 0,    "PattName 9"},
-    {P::FirstName + 9,       "PattName10",               text, 0,    "PattName 10"},
-    {P::FirstName + 10,      "PattName11",               text, 0,    "PattName 11"},
-    {P::FirstName + 11,      "PattName12",               text, 0,    "PattName 12"},
+    {P::FirstPattern,        "Patt%",                    0,    0,    "Patt %"},
+    {P::FirstName,           "PattName%",                text, 0,    "PattName %"},
     {P::ViewStep,            "ViewStep",                 0,    0,    "Edit Steps Select",   &pageType},
     {P::ViewLane,            "ViewLane",                 0,    0,    "View Lane",           &firstLaneType},
     {P::ViewPattern,         "ViewPattern",              0,    0,    "Edit Pattern Select", &patternType},
     {P::Selectors,           "CurOutputs",               0,    0,    "Current Outputs"},
     {P::ResetView,           "RESET_NONSAVEABLE_PARAMS", 0,    0,    ""},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -109,7 +81,7 @@ bool isAmong(int key, int first, int count) {
 class MonoStepSequencer final : public LanePlayer {
 public:
     MonoStepSequencer(kxDSP* owner, kxStreamInfo* stream) : LanePlayer(owner, stream) {
-        setParameterTable(parameters, FirstPattern, ParameterCount);
+        setParameterTable(parameters.data(), FirstPattern, ParameterCount);
         StepLane& first = stored_[0].lanes[0];
         first.active = 1;
         for (int step = 0; step < first.loopEnd; step += 2) first.steps[step].on = 1;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/polyPhrase/PolyPhraseSeqMultiPatternModel.h"
 #include "engine/modules/midi/polyPhrase/PolyPhraseSeqPatternModel.h"
@@ -17,7 +18,7 @@ const kxParameterTypeString repeatModeType{"Al Equal|Decrease|Increase|Alt On|Al
 const kxParameterTypeString accentType{"Bar|2/4|1/4|1/8|2+4|OffBeat"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,             "Active",              0, 1,     "Modul Active",      &onOffType},
     {P::Latch,              "Latch",               0, 0,     "Latch On/Off",      &onOffType},
     {P::Speed,              "Speed",               0, 0.5f,  "Speed",             &phraseSpeedType},
@@ -37,42 +38,9 @@ const ParameterRecord parameters[] = {
     {P::RandFilter,         "RandParamFilter",     0, 0,     "B.E.T.U.N Cutoff",  &onOffType},
     {P::RandDecay,          "RandParamDecay",      0, 0,     "B.E.T.U.N Decay",   &onOffType},
     {P::RandPan,            "RandParamPan",        0, 0,     "B.E.T.U.N Pan",     &onOffType},
-    {P::FirstPhrase,        "Phrase1",             0, 0,     "Phrase 1"},
-    {P::FirstPhrase + 1,    "Phrase2",             0, 0,     "Phrase 2"},
-    {P::FirstPhrase + 2,    "Phrase3",             0, 0,     "Phrase 3"},
-    {P::FirstPhrase + 3,    "Phrase4",             0, 0,     "Phrase 4"},
-    {P::FirstPhrase + 4,    "Phrase5",             0, 0,     "Phrase 5"},
-    {P::FirstPhrase + 5,    "Phrase6",             0, 0,     "Phrase 6"},
-    {P::FirstPhrase + 6,    "Phrase7",             0, 0,     "Phrase 7"},
-    {P::FirstPhrase + 7,    "Phrase8",             0, 0,     "Phrase 8"},
-    {P::FirstPhrase + 8,    "Phrase9",             0, 0,     "Phrase 9"},
-    {P::FirstPhrase + 9,    "Phrase10",            0, 0,     "Phrase 10"},
-    {P::FirstPhrase + 10,   "Phrase11",            0, 0,     "Phrase 11"},
-    {P::FirstPhrase + 11,   "Phrase12",            0, 0,     "Phrase 12"},
-    {P::FirstName,          "PhraseName1",         0, 0,     "PhraseName 1"},
-    {P::FirstName + 1,      "PhraseName2",         0, 0,     "PhraseName 2"},
-    {P::FirstName + 2,      "PhraseName3",         0, 0,     "PhraseName 3"},
-    {P::FirstName + 3,      "PhraseName4",         0, 0,     "PhraseName 4"},
-    {P::FirstName + 4,      "PhraseName5",         0, 0,     "PhraseName 5"},
-    {P::FirstName + 5,      "PhraseName6",         0, 0,     "PhraseName 6"},
-    {P::FirstName + 6,      "PhraseName7",         0, 0,     "PhraseName 7"},
-    {P::FirstName + 7,      "PhraseName8",         0, 0,     "PhraseName 8"},
-    {P::FirstName + 8,      "PhraseName9",         0, 0,     "PhraseName 9"},
-    {P::FirstName + 9,      "PhraseName10",        0, 0,     "PhraseName 10"},
-    {P::FirstName + 10,     "PhraseName11",        0, 0,     "PhraseName 11"},
-    {P::FirstName + 11,     "PhraseName12",        0, 0,     "PhraseName 12"},
-    {P::FirstFillMode,      "FillMode1",           0, 0,     "Pattern 1 Mode",    &fillModeType},
-    {P::FirstFillMode + 1,  "FillMode2",           0, 0,     "Pattern 2 Mode",    &fillModeType},
-    {P::FirstFillMode + 2,  "FillMode3",           0, 0,     "Pattern 3 Mode",    &fillModeType},
-    {P::FirstFillMode + 3,  "FillMode4",           0, 0,     "Pattern 4 Mode",    &fillModeType},
-    {P::FirstFillMode + 4,  "FillMode5",           0, 0,     "Pattern 5 Mode",    &fillModeType},
-    {P::FirstFillMode + 5,  "FillMode6",           0, 0,     "Pattern 6 Mode",    &fillModeType},
-    {P::FirstFillMode + 6,  "FillMode7",           0, 0,     "Pattern 7 Mode",    &fillModeType},
-    {P::FirstFillMode + 7,  "FillMode8",           0, 0,     "Pattern 8 Mode",    &fillModeType},
-    {P::FirstFillMode + 8,  "FillMode9",           0, 0,     "Pattern 9 Mode",    &fillModeType},
-    {P::FirstFillMode + 9,  "FillMode10",          0, 0,     "Pattern 10 Mode",   &fillModeType},
-    {P::FirstFillMode + 10, "FillMode11",          0, 0,     "Pattern 11 Mode",   &fillModeType},
-    {P::FirstFillMode + 11, "FillMode12",          0, 0,     "Pattern 12 Mode",   &fillModeType},
+    {P::FirstPhrase,        "Phrase%",             0, 0,     "Phrase %"},
+    {P::FirstName,          "PhraseName%",         0, 0,     "PhraseName %"},
+    {P::FirstFillMode,      "FillMode%",           0, 0,     "Pattern % Mode",    &fillModeType},
     {P::MaxNoteLength,      "MaxNoteLength",       0, 1,     "Max Note Length",   &noteLengthType},
     {P::NoteRepeat,         "NoteRepeat",          0, 1,     "Note Repeat",       &noteLengthType},
     {P::NoteRepeatMode,     "NoteRepeatMode",      0, 0.2f,  "Note Repeat Mode",  &repeatModeType},
@@ -81,7 +49,7 @@ const ParameterRecord parameters[] = {
     {P::Dynamics,           "Dynamics",            0, 0.5f,  "Dynamics",          &bipolarType},
     {P::Accentuate,         "Accentuate",          0, 0,     "Note Repeat",       &percentType},
     {P::AccentuateMode,     "AccentuateMode",      0, 0,     "Note Repeat",       &accentType},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -147,7 +115,7 @@ std::array<std::int32_t, keyboardCells> keyboardOf(const SoundingNotes& sounding
 class PolyPhraseSeq final : public PolyPhrasePlayer {
 public:
     PolyPhraseSeq(kxDSP* owner, kxStreamInfo* stream) : PolyPhrasePlayer(owner, stream) {
-        setParameterTable(parameters, Dummy1, ParameterCount);
+        setParameterTable(parameters.data(), Dummy1, ParameterCount);
         PolyPhrase demo;
         for (int i = 0; i < 8; ++i) demo.notes.push_back({static_cast<float>(i), 2, 3 * i, 0.7f});
         phrases_.load(0, demo);

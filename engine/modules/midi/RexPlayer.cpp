@@ -6,6 +6,7 @@
 #include "engine/content/BeatAnalysis.h"
 #include "engine/content/SampleREX.h"
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/slices/RexPlayback.h"
 #include "engine/modules/midi/slices/shuffleSlices.h"
@@ -28,7 +29,7 @@ const kxParameterTypeString hostSyncType{"Off|On"};
 const kxParameterTypeString lengthType{"Original|1 Bar|2 Bar|3 Bar|4 Bar"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Latch,              "Latch",          0,    0,     "Latch On/Off",      &onOffType},
     {P::Speed,              "Speed",          0,    0.5f,  "Speed",             &stepSpeedType},
     {P::SplitMode,          "SplitMode",      0,    0.3f,  "Split Mode",        &splitType},
@@ -41,16 +42,10 @@ const ParameterRecord parameters[] = {
     {P::QuantizeGrid,       "HQGrid",         0,    0,     "Quantize Grid",     &gridType},
     {P::HostSync,           "HostSync",       0,    0,     "Host Sync",         &hostSyncType},
     {P::Length,             "Length",         0,    0.4f,  "Loop Length",       &lengthType},
-    {P::FirstVariation,     "VARIATION1",     0,    0,     "Variation 1"},
-    {P::FirstVariation + 1, "VARIATION2",     0,    0,     "Variation 2"},
-    {P::FirstVariation + 2, "VARIATION3",     0,    0,     "Variation 3"},
-    {P::FirstVariation + 3, "VARIATION4",     0,    0,     "Variation 4"},
-    {P::FirstName,          "VARIATIONNAME1", text, 0,     "Variation Name 1"},
-    {P::FirstName + 1,      "VARIATIONNAME2", text, 0,     "Variation Name 2"},
-    {P::FirstName + 2,      "VARIATIONNAME3", text, 0,     "Variation Name 3"},
-    {P::FirstName + 3,      "VARIATIONNAME4", text, 0,     "Variation Name 4"},
+    {P::FirstVariation,     "VARIATION%",     0,    0,     "Variation %"},
+    {P::FirstName,          "VARIATIONNAME%", text, 0,     "Variation Name %"},
     {P::ImportLoop,         "IMPORT_REXFILE", text, 0,     "Import RexFile"},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -71,7 +66,7 @@ static_assert(sizeof(RexView) == 1480);
 class RexPlayer final : public RexPlayback {
 public:
     RexPlayer(kxDSP* owner, kxStreamInfo* stream) : RexPlayback(owner, stream) {
-        setParameterTable(parameters, FirstVariation, ParameterCount);
+        setParameterTable(parameters.data(), FirstVariation, ParameterCount);
         for (RexPattern& pattern : stored_)
             for (int i = 0; i < 16; ++i) pattern.events.push_back({0.25f * static_cast<float>(i), i, i});
     }

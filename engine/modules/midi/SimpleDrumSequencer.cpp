@@ -1,5 +1,6 @@
 // Sixteen beats for ten drums, started and chained by the keys 60 to 75. The keys 36 to 51 play the drums themselves.
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/drumSteps/drumModels.h"
 #include "engine/patterns/groove.h"
@@ -15,7 +16,7 @@ const kxParameterTypeString drumSyncType{"Beat|1/16|Off"};
 const kxParameterTypeString chainingType{"Off|On"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,            "Active",                   0, 1,    "Active",            &onOffType, nullptr, 3},
     {P::Play,              "Play",                     0, 0,    "Play",              &onOffType, nullptr, 2},
     {P::Stop,              "Stop",                     0, 0,    "Stop",              &onOffType, nullptr, 2},
@@ -49,24 +50,9 @@ const ParameterRecord parameters[] = {
     {P::Dummy2,            "DUMMY2",                   0, 0,    " "},
     {P::Chaining,          "PattChaining",             0, 1,    "Pattern Chaining",  &chainingType, nullptr, 3},
     {P::NoteOffResponse,   "NoteOffResponse",          0, 0,    "NoteOff Response ", &onOffType, nullptr, 3},
-    {P::FirstPattern,      "Patt1",                    0, 0,    "Patt 1"},
-    {P::FirstPattern + 1,  "Patt2",                    0, 0,    "Patt 2"},
-    {P::FirstPattern + 2,  "Patt3",                    0, 0,    "Patt 3"},
-    {P::FirstPattern + 3,  "Patt4",                    0, 0,    "Patt 4"},
-    {P::FirstPattern + 4,  "Patt5",                    0, 0,    "Patt 5"},
-    {P::FirstPattern + 5,  "Patt6",                    0, 0,    "Patt 6"},
-    {P::FirstPattern + 6,  "Patt7",                    0, 0,    "Patt 7"},
-    {P::FirstPattern + 7,  "Patt8",                    0, 0,    "Patt 8"},
-    {P::FirstPattern + 8,  "Patt9",                    0, 0,    "Patt 9"},
-    {P::FirstPattern + 9,  "Patt10",                   0, 0,    "Patt 10"},
-    {P::FirstPattern + 10, "Patt11",                   0, 0,    "Patt 11"},
-    {P::FirstPattern + 11, "Patt12",                   0, 0,    "Patt 12"},
-    {P::FirstPattern + 12, "Patt13",                   0, 0,    "Patt 13"},
-    {P::FirstPattern + 13, "Patt14",                   0, 0,    "Patt 14"},
-    {P::FirstPattern + 14, "Patt15",                   0, 0,    "Patt 15"},
-    {P::FirstPattern + 15, "Patt16",                   0, 0,    "Patt 16"},
+    {P::FirstPattern,      "Patt%",                    0, 0,    "Patt %"},
     {P::ResetView,         "RESET_NONSAVEABLE_PARAMS", 0, 0,    ""},
-};
+});
 // clang-format on
 
 // Data keys beyond the table.
@@ -88,7 +74,7 @@ enum {
 class SimpleDrumSequencer final : public DrumStepPlayer {
 public:
     SimpleDrumSequencer(kxDSP* owner, kxStreamInfo* stream) : DrumStepPlayer(owner, stream) {
-        setParameterTable(parameters, Dummy1, ParameterCount);
+        setParameterTable(parameters.data(), Dummy1, ParameterCount);
         for (int index = 0; index < patternCount; ++index) patterns[index] = DrumPattern::factory(index);
     }
 

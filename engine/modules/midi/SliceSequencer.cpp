@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/modules/midi/slices/SliceEditor.h"
 #include "engine/modules/midi/slices/SlicePlayback.h"
@@ -26,7 +27,7 @@ const kxParameterTypeString toolType{"Smart Tool|Mute Tool|Delete Tool|Zoom Tool
 const kxParameterTypeString rangeType{"Trigger Loop|Transp.Loop|Play Slices"};
 
 // clang-format off
-const ParameterRecord parameters[] = {
+const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,              "Active",                   0,    1,     "Modul Active",       &onOffType},
     {P::Latch,               "Latch",                    0,    0,     "Latch On/Off",       &onOffType},
     {P::Speed,               "Speed",                    0,    0.5f,  "Speed",              &phraseSpeedType},
@@ -56,34 +57,12 @@ const ParameterRecord parameters[] = {
     {P::RandPan,             "RandParamPan",             0,    0,     "B.E.T.U.N Pan",      &onOffType},
     {P::RandReverse,         "RandParamRev",             0,    0,     "B.E.T.U.N Reverse",  &onOffType},
     {P::Range,               "NoteRange",                0,    0,     "Note Range",         &rangeType},
-    {P::FirstVariation,      "VARIATION1",               0,    0,     "Variation 1"},
-    {P::FirstVariation + 1,  "VARIATION2",               0,    0,     "Variation 2"},
-    {P::FirstVariation + 2,  "VARIATION3",               0,    0,     "Variation 3"},
-    {P::FirstVariation + 3,  "VARIATION4",               0,    0,     "Variation 4"},
-    {P::FirstVariation + 4,  "VARIATION5",               0,    0,     "Variation 5"},
-    {P::FirstVariation + 5,  "VARIATION6",               0,    0,     "Variation 6"},
-    {P::FirstVariation + 6,  "VARIATION7",               0,    0,     "Variation 7"},
-    {P::FirstVariation + 7,  "VARIATION8",               0,    0,     "Variation 8"},
-    {P::FirstVariation + 8,  "VARIATION9",               0,    0,     "Variation 9"},
-    {P::FirstVariation + 9,  "VARIATION10",              0,    0,     "Variation 10"},
-    {P::FirstVariation + 10, "VARIATION11",              0,    0,     "Variation 11"},
-    {P::FirstVariation + 11, "VARIATION12",              0,    0,     "Variation 12"},
+    {P::FirstVariation,      "VARIATION%",               0,    0,     "Variation %"},
     {P::Tags,                "SLICE_TAGS",               0,    0,     "Slice Tags"},
-    {P::FirstName,           "VARIATIONNAME1",           text, 0,     "Variation Name 1"},
-    {P::FirstName + 1,       "VARIATIONNAME2",           text, 0,     "Variation Name 2"},
-    {P::FirstName + 2,       "VARIATIONNAME3",           text, 0,     "Variation Name 3"},
-    {P::FirstName + 3,       "VARIATIONNAME4",           text, 0,     "Variation Name 4"},
-    {P::FirstName + 4,       "VARIATIONNAME5",           text, 0,     "Variation Name 5"},
-    {P::FirstName + 5,       "VARIATIONNAME6",           text, 0,     "Variation Name 6"},
-    {P::FirstName + 6,       "VARIATIONNAME7",           text, 0,     "Variation Name 7"},
-    {P::FirstName + 7,       "VARIATIONNAME8",           text, 0,     "Variation Name 8"},
-    {P::FirstName + 8,       "VARIATIONNAME9",           text, 0,     "Variation Name 9"},
-    {P::FirstName + 9,       "VARIATIONNAME10",          text, 0,     "Variation Name 10"},
-    {P::FirstName + 10,      "VARIATIONNAME11",          text, 0,     "Variation Name 11"},
-    {P::FirstName + 11,      "VARIATIONNAME12",          text, 0,     "Variation Name 12"},
+    {P::FirstName,           "VARIATIONNAME%",           text, 0,     "Variation Name %"},
     {P::ImportLoop,          "IMPORT_REXFILE",           text, 0,     "Import RexFile"},
     {P::ResetView,           "RESET_NONSAVEABLE_PARAMS", 0,    0,     ""},
-};
+});
 // clang-format on
 
 // Data keys beyond the table, and one below its data slots.
@@ -153,7 +132,7 @@ double zoomForWidth(double width) {
 class SliceSequencer final : public SlicePlayback {
 public:
     SliceSequencer(kxDSP* owner, kxStreamInfo* stream) : SlicePlayback(owner, stream) {
-        setParameterTable(parameters, Dummy1, ParameterCount);
+        setParameterTable(parameters.data(), Dummy1, ParameterCount);
         setRecording(false);
     }
 

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "engine/core/commonTypes.h"
+#include "engine/core/expandedTable.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/Lanes.h"
 #include "engine/dsp/Noise.h"
@@ -46,30 +47,24 @@ const kxParameterTypeString lfoType(
     "24 steps|32 steps|48 steps|64 steps|96 steps|128 steps|192 steps|256 steps");
 constexpr int lfoPeriods[] = {0, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 16, 24, 32, 48, 64, 96, 128, 192, 256};
 
-const auto slotKeys = [] {
-    std::array<std::string, patternCount> keys;
-    for (int i = 0; i < patternCount; ++i) keys[i] = "Pattern" + std::to_string(i + 1);
-    return keys;
-}();
-const auto parameters = [] {
-    std::vector<ParameterRecord> table = {
-        {Pattern, "Pattern", 0, 0, "Pattern", &patternType, nullptr, 2},
-        {Rate, "Rate", 0, 0.58f, "Rate", &rateType, nullptr, 2},
-        {Swing, "Swing", 0, 0, "Swing", &swingType},
-        {Attack, "Attack", 0, 0.25f, "Attack", &percentType},
-        {Gate, "Gate", 0, 0.5f, "Hold", &percentType},
-        {Release, "Release", 0, 0.25f, "Release", &percentType},
-        {FilterMode, "FilterMode", 0, 0.25f, "Filter Mode", &filterType, nullptr, 2},
-        {Cutoff, "Cutoff", 0, 0.5f, "Cutoff", &bipolarType},
-        {Reso, "Reso", 0, 0.5f, "Resonance", &bipolarType},
-        {EnvMod, "EnvMod", 0, 0.5f, "Env Mod", &bipolarType},
-        {LfoMod, "LfoMod", 0, 0, "LFO Mod", &percentType},
-        {LfoSteps, "LfoSteps", 0, 0, "LFO Wave", &lfoType, nullptr, 2},
-        {Mix, "Mix", 0, 1, "Mix", &percentType},
-    };
-    for (int i = 0; i < patternCount; ++i) table.push_back({FirstSlot + i, slotKeys[i].c_str(), 0, 0});
-    return table;
-}();
+// clang-format off
+const auto parameters = expandedTable(FirstSlot + patternCount, {
+    {Pattern, "Pattern", 0, 0, "Pattern", &patternType, nullptr, 2},
+    {Rate, "Rate", 0, 0.58f, "Rate", &rateType, nullptr, 2},
+    {Swing, "Swing", 0, 0, "Swing", &swingType},
+    {Attack, "Attack", 0, 0.25f, "Attack", &percentType},
+    {Gate, "Gate", 0, 0.5f, "Hold", &percentType},
+    {Release, "Release", 0, 0.25f, "Release", &percentType},
+    {FilterMode, "FilterMode", 0, 0.25f, "Filter Mode", &filterType, nullptr, 2},
+    {Cutoff, "Cutoff", 0, 0.5f, "Cutoff", &bipolarType},
+    {Reso, "Reso", 0, 0.5f, "Resonance", &bipolarType},
+    {EnvMod, "EnvMod", 0, 0.5f, "Env Mod", &bipolarType},
+    {LfoMod, "LfoMod", 0, 0, "LFO Mod", &percentType},
+    {LfoSteps, "LfoSteps", 0, 0, "LFO Wave", &lfoType, nullptr, 2},
+    {Mix, "Mix", 0, 1, "Mix", &percentType},
+    {FirstSlot, "Pattern%", 0, 0},
+});
+// clang-format on
 const ParameterRecord namedPattern{Pattern, "Pattern", 0, 0, "Pattern", &GatePattern::factoryNames, nullptr, 2};
 
 // A step's value, 0..1, pulled towards 1 or 0 by a knob of -1..1.
