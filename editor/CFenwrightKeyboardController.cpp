@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int modulationWheel = 1, releaseVelocity = 64;
+constexpr int releaseVelocity = 64;
 
 }  // namespace
 
@@ -79,5 +79,5 @@ void CFenwrightKeyboardController::movePitchWheel(double val) {
 }
 
 void CFenwrightKeyboardController::moveModWheel(double val) {
-    send(MidiEvent::Controller, modulationWheel, static_cast<int>(std::clamp(val, 0.0, 1.0) * 127));
+    send(MidiEvent::Controller, MidiController::ModWheel, static_cast<int>(std::clamp(val, 0.0, 1.0) * 127));
 }

@@ -62,6 +62,8 @@ namespace MidiController {
 enum : std::uint8_t {
     ModWheel = 1,
     Breath = 2,
+    Wheel3 = 3,
+    Foot = 4,
     Volume = 7,
     Pan = 10,
     Expression = 11,
@@ -69,6 +71,7 @@ enum : std::uint8_t {
     Sostenuto = 66,
     SoftPedal = 67,
     PortamentoFrom = 84,  // the note from which the next one slides; from 128 on the last one
+    SliceTag = 119,       // in the files of the slice player and its sequencers
     AllSoundOff = 120,
     ResetControllers = 121,
     AllNotesOff = 123,

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int modulationWheel = 1, expression = 11;  // always the synth's own
 constexpr int maxStoredCount = 4096;
 // How long controllers leave a new preset as it is: half a second.
 constexpr int ticksAfterProgramChange = 10;
@@ -48,7 +47,8 @@ const void* InstanceAssignments::pendingData(int& length) {
 
 bool InstanceAssignments::handleControlChange(const MidiEvent& event) {
     const int controller = event.data1 & 127;
-    if (controller == modulationWheel || controller == expression) return false;
+    if (controller == MidiController::ModWheel || controller == MidiController::Expression)
+        return false;  // always the synth's own
     const RtPublished<const Table>::Reader table(table_);
     const auto& assignments = (*table)[controller];
     if (blockedTicks_ > 0) return !assignments.empty();

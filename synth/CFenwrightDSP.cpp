@@ -41,7 +41,7 @@ void CFenwrightDSP::process(float* const* in, float* const* out, int frames, int
     }
     // It may have been the end of a note, which would sound for ever.
     if (lost_.exchange(false)) {
-        MidiEvent release = midiMessage(MidiEvent::Controller, 123, 0);
+        MidiEvent release = midiMessage(MidiEvent::Controller, MidiController::AllNotesOff, 0);
         midiIn(release);
     }
     N4Instance::process(in, out, frames, flags, offset);

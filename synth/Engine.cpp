@@ -157,23 +157,23 @@ void Engine::noteOff(int note) {
 void Engine::controller(int number, int value) {
     const float position = static_cast<float>(value) / 127;
     switch (number) {
-        case 1: wheels_.modulation = position; break;
-        case 11: wheels_.expression = position; break;
-        case 64:
+        case MidiController::ModWheel: wheels_.modulation = position; break;
+        case MidiController::Expression: wheels_.expression = position; break;
+        case MidiController::Sustain:
             pedal_ = value >= 64;
             if (!pedal_)
                 for (Voice& voice : voices_)
                     if (voice.state() == Voice::Sustained) voice.release();
             break;
-        case 120:
+        case MidiController::AllSoundOff:
             for (Voice& voice : voices_) voice.fade();
             heldSince_.fill(0);
             break;
-        case 121:
+        case MidiController::ResetControllers:
             wheels_ = Wheels();
-            controller(64, 0);
+            controller(MidiController::Sustain, 0);
             break;
-        case 123:
+        case MidiController::AllNotesOff:
             for (Voice& voice : voices_)
                 if (voice.state() == Voice::Held) releaseOrHold(voice);
             heldSince_.fill(0);

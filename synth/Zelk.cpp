@@ -261,7 +261,7 @@ bool Zelk::midiIn(MidiEvent& event) {
             [[fallthrough]];
         case MidiEvent::NoteOff: engine_.noteOff(note); return true;
         case MidiEvent::Controller: engine_.controller(event.data1, event.data2); return true;
-        case 0xD0: engine_.touch(static_cast<float>(event.data1) / 127); return true;
+        case MidiEvent::ChannelPressure: engine_.touch(static_cast<float>(event.data1) / 127); return true;
         case MidiEvent::PitchState: engine_.bend(event.pitch); return true;
         default: return false;
     }

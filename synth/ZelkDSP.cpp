@@ -251,7 +251,7 @@ bool ZelkDSP::midiIn(MidiEvent& event) {
         const int retrigger = getParameterInfo(AutoMorphRetrigger)->type->stepOf(getParameter(AutoMorphRetrigger));
         if (retrigger == 2 || (retrigger == 1 && enginePatch()->heldNotes().count() == 0)) travel_.restart();
     }
-    if (type == MidiEvent::Controller && event.data1 == 1 && isOn(getParameter(ModWheelToMorph)))
+    if (isController(event, MidiController::ModWheel) && isOn(getParameter(ModWheelToMorph)))
         setParameter(MorphStatePath, static_cast<float>(event.data2) / 127);
     if (type == MidiEvent::PitchBend) wheel_ = static_cast<float>(event.data2 << 7 | event.data1) / 16383;
     if (isController(event, MidiController::ResetControllers)) wheel_ = 0.5f;

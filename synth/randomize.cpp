@@ -54,7 +54,7 @@ float aimOf(int parameter, const Zelk& synth, float x) {
 
 void ZelkDSP::randomize() {
     synth_->setAssigning(false);
-    send(std::array<std::uint8_t, 3>{0xB0, 120, 0}.data());  // all sound off
+    send(std::array<std::uint8_t, 3>{MidiEvent::Controller, MidiController::AllSoundOff, 0}.data());
     const float boldness = chance(), weight = 0.1f + 0.9f * boldness * boldness;
     std::array<float, blendedParameterCount> before;
     for (int i = 0; i < blendedParameterCount; ++i) before[i] = getParameter(firstSynthParameter + i);

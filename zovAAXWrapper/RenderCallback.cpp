@@ -137,7 +137,8 @@ void RenderCallback::keepReleases(const aax::RenderContext& context) {
         for (const aax::MidiPacket& packet : packets) {
             const int kind = packet.data[0] & 0xF0, number = packet.data[1] & 0x7F, value = packet.data[2];
             Releases& releases = releases_[node][packet.data[0] & 0x0F];
-            const bool pedal = number == 64 || number == 66, allOff = number == 120 || number == 123;
+            const bool pedal = number == MidiController::Sustain || number == MidiController::Sostenuto;
+            const bool allOff = number == MidiController::AllSoundOff || number == MidiController::AllNotesOff;
             if (kind == MidiEvent::NoteOff || (kind == MidiEvent::NoteOn && value == 0))
                 releases.notes.set(number);
             else if (kind == MidiEvent::Controller && ((pedal && value < 64) || allOff))

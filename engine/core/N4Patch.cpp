@@ -334,7 +334,7 @@ bool N4Patch::midiIn(MidiEvent& event) {
         heldNotes_.add(note);
     else if (endsNote(event))
         heldNotes_.remove(note);
-    else if (type == MidiEvent::Controller && (note == 120 || note == 123))
+    else if (endsAll(event))
         heldNotes_.clear();
 
     MidiEvent routed = event;

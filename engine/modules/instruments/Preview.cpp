@@ -25,6 +25,14 @@ const ParameterRecord parameters[] = {
     {Content, "Content", fourCharCode("text"), 0},
 };
 
+// Data keys beyond the table.
+enum {
+    ContentInfo = 8,      // get: text
+    IsPlaying,            // get: one byte
+    UnregisteredContent,  // set: the patch never hears of the file
+    DirectOutput = 1090,  // set
+};
+
 constexpr int stretcherNote = 60;
 constexpr auto noBar = std::numeric_limits<std::int64_t>::min();
 
@@ -77,17 +85,17 @@ public:
     bool setData(int key, const void* bytes, int length) override {
         switch (key) {
             case Content: return bytes && length > 0 && audition(textOf(bytes, length));
-            case 10: stretcher_.registersContent = false; return true;
-            case 1090: directOutput_ = true; return true;
+            case UnregisteredContent: stretcher_.registersContent = false; return true;
+            case DirectOutput: directOutput_ = true; return true;
             default: return false;
         }
     }
 
     const void* getData(int key, int& length) override {
-        if (key == 8)
+        if (key == ContentInfo)
             return isSliceFile_ ? slicePlayer_.getData(SlicePlayer::ContentInfo, length)
                                 : stretcher_.getData(Stretcher::ContentInfo, length);
-        if (key != 9) return noAnswer(length);
+        if (key != IsPlaying) return noAnswer(length);
         isPlaying_ = isSliceFile_ ? slicePlayer_.lastSlice() >= 0 : stretcher_.playPosition() >= 0;
         return answer(isPlaying_, length);
     }

@@ -17,7 +17,6 @@ const kxParameterTypeFloat fineType(-100, 100, "%+.0f", "cent"), lengthType(67, 
     tempoType(0, 1000, "%.2f", "bpm");
 const kxParameterTypeBiSquared pitchEnvType(-60, 60, "%+.2f", "semi");
 const kxParameterTypeString filterType("LP|BP|HP|EQ"), snapType("Off|4|8|16|32");
-const kxParameterTypeBiPercent biPercentType;
 const kxParameterTypeSquared holdType(0, 500, "%.1f", "ms");
 const kxParameterTypeExp cutoffType(20, 40000, nullptr, "Hz");
 const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
@@ -43,7 +42,7 @@ const ParameterRecord parameters[] = {
     {P::FiltDecay, "FiltDecay", 0, 0.25f, "Filter Decay", &decayType},
     {P::FiltSustain, "FiltSustain", 0, 0, "Filter Sustain", &percentType},
     {P::FiltRelease, "FiltRelease", 0, 0.25f, "Filter Release", &decayType},
-    {P::FiltEnvDepth, "FiltEnvDepth", 0, 0.5f, "Filter Env Depth", &biPercentType},
+    {P::FiltEnvDepth, "FiltEnvDepth", 0, 0.5f, "Filter Env Depth", &bipolarType},
     {P::FiltEnvVel, "FiltEnvVel", 0, 0, "Filter Env Vel Sens", &percentType},
     {P::Attack, "Attack", 0, 0.03f, "Attack", &holdType},
     {P::Hold, "Hold", 0, 0.1f, "Hold", &holdType},
@@ -65,6 +64,25 @@ const ParameterRecord parameters[] = {
     {P::UseRootNote, "UseRootNote", 0, 0, "Use Root Note", &onOffType},
 };
 constexpr int shownCount = P::ContentInfo;
+
+// Data keys beyond the table. Places are shares of the list's length, as doubles.
+enum {
+    LengthInQuarters = 37,  // get: float, quarter beats
+    AuditionSlice,          // set: int32
+    StartPreview,           // set: int32, the first slice; below 0 it stops
+    DrawView,               // set: the caller's cells, which are filled
+    ExportOneChannel,       // get: the slices as a MIDI file, as far as its first channel has notes
+    ExportSlices,
+    FitTempo,        // set: to OriginalTempo
+    ViewRecord,      // get
+    SplitSlice,      // set: a place
+    RefitTail = 47,  // set: int32
+    DeleteSlice,     // set: a place
+    ReplaceSlice,    // set: Slice, for the one that sounded last
+    ResetSequence,   // set: the patch is told
+    FindSlices,      // set: as after loading
+    CropSlices,      // set: two places
+};
 
 MidiEvent sliceEvent(int note, int velocity, int slice) {
     MidiEvent event = midiMessage(MidiEvent::NoteStart, note, velocity);
@@ -231,14 +249,14 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
             }
             return true;
         case SliceInfo: return setText(textOf(bytes, length));
-        case 38:
+        case AuditionSlice:
             return withValue<std::int32_t>(
                 bytes, length, [&](int index) { requestedSlice_ = std::clamp(index, -1, INT_MAX - 1) + 1; });
-        case 39:
+        case StartPreview:
             return withValue<std::int32_t>(bytes, length, [&](int index) {
                 requestedStart_ = index >= 0 ? std::min(index, INT_MAX - 1) + 1 : -1;
             });
-        case 40: {
+        case DrawView: {
             if (!bytes || length < 4 || view_.viewCells <= 0) return false;
             const auto cells = std::min<std::size_t>(view_.viewCells, length / 4);
             const std::span out(static_cast<std::uint32_t*>(const_cast<void*>(bytes)), cells);
@@ -248,15 +266,15 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
                 std::ranges::fill(out, 0);
             return true;
         }
-        case 43: return setTempo();
-        case 45:
+        case FitTempo: return setTempo();
+        case SplitSlice:
             return withValue<double>(bytes, length,
                                      [&](double place) { return !hasSlices || install(splitSlice(*list, place)); });
-        case 47:
+        case RefitTail:
             if (const auto index = valueOf<std::int32_t>(bytes, length); index && hasSlices)
                 install(refitTail(*list, *index));
             return true;
-        case 48: {
+        case DeleteSlice: {
             const auto place = valueOf<double>(bytes, length);
             if (!place) return false;
             if (!hasSlices) return true;
@@ -266,17 +284,17 @@ bool SlicePlayer::setData(int key, const void* bytes, int length) {
             tellPatch(fourCharCode("dels"), &deleted, sizeof deleted);
             return install(std::move(rest));
         }
-        case 49:
+        case ReplaceSlice:
             return withValue<Slice>(bytes, length, [&](const Slice& slice) {
                 if (hasSlices) install(replaceSlice(*list, view_.lastSlice, slice));
             });
-        case 50:
+        case ResetSequence:
             if (list) tellPatch(fourCharCode("ress"), nullptr, 0);
             return true;
-        case 51:
+        case FindSlices:
             if (list) load(std::string(file_.path));
             return true;
-        case 52:
+        case CropSlices:
             return withValue<std::array<double, 2>>(bytes, length, [&](const auto& places) {
                 if (hasSlices) install(cropSlices(*list, places[0], places[1]));
             });
@@ -297,13 +315,13 @@ const void* SlicePlayer::getData(int key, int& length) {
         case SliceInfo:
             text_ = !waitingText_.empty() ? waitingText_ : list && list->count() > 0 ? writeSlices(*list) : "";
             return answer(text_, length);
-        case 37: return answer(lengthQuarters_, length);
-        case 41:
-        case 42:
+        case LengthInQuarters: return answer(lengthQuarters_, length);
+        case ExportOneChannel:
+        case ExportSlices:
         case fourCharCode("dmf2"):
-            midi_ = list ? exportSlices(*list, key == 41 ? 127 : 2047) : "";
+            midi_ = list ? exportSlices(*list, key == ExportOneChannel ? 127 : 2047) : "";
             return answer(std::span(midi_), length);
-        case 44:
+        case ViewRecord:
         case fourCharCode("slvw"): return answerLive(view_, length);
         case DataKey::KeyRange: return answer(keyCount_ = view_.count, length);
         case PatchKey::LoadedFiles:
@@ -359,12 +377,12 @@ bool SlicePlayer::midiIn(MidiEvent& event) {
             return true;
         case MidiEvent::PitchState: settings_.setBend(event); return true;
         case MidiEvent::Controller:
-            if (note == 120 || note == 123) {
+            if (endsAll(event)) {
                 stepPreview(false);
                 settings_.reverseHeld = false;
                 forEachVoice([](SliceVoice& voice) { voice.release(false); });
             }
-            if (note == 121) settings_.resetBend();
+            if (note == MidiController::ResetControllers) settings_.resetBend();
             return true;
         default: return false;
     }

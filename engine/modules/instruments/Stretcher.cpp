@@ -17,7 +17,6 @@ const kxParameterTypeFloat fineType(-100, 100, "%+.0f", "cent"), speedType(0, 20
 const kxParameterTypeString modeType("Polyphonic|Monophonic|Vocoder|Cyclic|Varispeed"), filterType("LP|BP|HP|EQ"),
     keyPanType("0|1|2|3|4|5|6|7|8|9|10|Alt|Rnd"), loopType("One-Shot|Looped"),
     userModeType("Solo/Vocals|Mix/Chords|Drum/Perc|Vocodize|Lo-Fi|Sampler");
-const kxParameterTypeBiPercent biPercentType;
 const kxParameterTypeSquared windowType(1, 97, "%.2f", "ms"), holdType(0, 500, "%.1f", "ms");
 const kxParameterTypeExp cutoffType(20, 40000, nullptr, "Hz");
 const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
@@ -40,7 +39,7 @@ const ParameterRecord parameters[] = {
     {P::Transients, "Transients", 0, 0.75f, "Keep Transients", &percentType},
     {P::Random, "Random", 0, 0, "Random", &percentType},
     {P::Formant, "Formant", 0, 0.5f, "Formant", &formantType},
-    {P::KeyFormant, "KeyFormant", 0, 1, "Formant Keyscale", &biPercentType},
+    {P::KeyFormant, "KeyFormant", 0, 1, "Formant Keyscale", &bipolarType},
     {P::Start, "Start", 0, 0, "Start", &percentType},
     {P::FiltOn, "FiltOn", 0, 1, "Filter", &onOffType},
     {P::FiltMode, "FiltMode", 0, 0, "Filter Mode", &filterType, nullptr, 2},
@@ -51,7 +50,7 @@ const ParameterRecord parameters[] = {
     {P::FiltDecay, "FiltDecay", 0, 0.5f, "Filter Decay", &decayType},
     {P::FiltSustain, "FiltSustain", 0, 0, "Filter Sustain", &percentType},
     {P::FiltRelease, "FiltRelease", 0, 0.5f, "Filter Release", &decayType},
-    {P::FiltEnvDepth, "FiltEnvDepth", 0, 0.5f, "Filter Env Depth", &biPercentType},
+    {P::FiltEnvDepth, "FiltEnvDepth", 0, 0.5f, "Filter Env Depth", &bipolarType},
     {P::FiltEnvVel, "FiltEnvVel", 0, 0, "Filter Env Vel Sens", &percentType},
     {P::FiltKey, "FiltKey", 0, 1, "Filter Keytrack", &percentType},
     {P::Attack, "Attack", 0, 0, "Attack", &attackType},
@@ -73,6 +72,14 @@ const ParameterRecord parameters[] = {
     {P::Tempo, "Tempo", 0, 0.12f, "Tempo", &tempoType, nullptr, 3},
 };
 constexpr int shownCount = P::ContentInfo;
+
+// Data keys beyond the table.
+enum {
+    LengthInBeats = 45,  // get: float
+    LengthInSixteenths,  // get: float
+    Overview,            // get: WaveformOverview
+    ResetEditor,         // set
+};
 
 }  // namespace
 
@@ -288,7 +295,7 @@ bool Stretcher::setData(int key, const void* bytes, int length) {
             (key == LevelCurve ? settings_.levelCurve : settings_.panCurve).publish(std::move(curve));
             return true;
         }
-        case 48:
+        case ResetEditor:
             view_.editor1 = 0;
             view_.editor2 = 1;
             return true;
@@ -307,9 +314,9 @@ const void* Stretcher::getData(int key, int& length) {
         case LevelCurve:
         case PanCurve:
             return answer((key == LevelCurve ? settings_.levelCurve : settings_.panCurve).current()->entries, length);
-        case 45: return answer(beats_ = lengthInBeats(), length);
-        case 46: return answer(sixteenths_ = 4 * lengthInBeats(), length);
-        case 47:
+        case LengthInBeats: return answer(beats_ = lengthInBeats(), length);
+        case LengthInSixteenths: return answer(sixteenths_ = 4 * lengthInBeats(), length);
+        case Overview:
             if (const StretchContent* content = settings_.content.current()) {
                 length = sizeof(void*);
                 return &content->sample->analysis<WaveformOverview>();
@@ -355,9 +362,9 @@ bool Stretcher::midiIn(MidiEvent& event) {
         case MidiEvent::NoteOff:
         case MidiEvent::NoteOn: endNote(event.data1, killsNote(event)); return true;
         case MidiEvent::Controller:
-            if (controller == 64) setPedal(event.data2 > 63);
-            if (controller == 120 || controller == 123) endAllNotes(controller == 120);
-            if (controller == 121) {
+            if (controller == MidiController::Sustain) setPedal(event.data2 > 63);
+            if (endsAll(event)) endAllNotes(controller == MidiController::AllSoundOff);
+            if (controller == MidiController::ResetControllers) {
                 settings_.resetBend();
                 setPedal(false);
             }

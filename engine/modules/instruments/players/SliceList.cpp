@@ -7,6 +7,7 @@
 
 #include "engine/content/BeatAnalysis.h"
 #include "engine/content/WaveformOverview.h"
+#include "framework/MidiEvent.h"
 #include "framework/text.h"
 
 namespace Zov::N4 {
@@ -256,14 +257,14 @@ std::string exportSlices(const SliceList& list, int lastNote) {
             if (slice.tag == 1) value = flags & 2 ? flags : 2;
             if (slice.tag == 2) value = flags & 3 ? 4 : flags;
         }
-        writer.writeEvent(0xB0 + channel, 119, value);
-        writer.writeEvent(0x90 + channel, note % 128, 100);
+        writer.writeEvent(MidiEvent::Controller + channel, MidiController::SliceTag, value);
+        writer.writeEvent(MidiEvent::NoteOn + channel, note % 128, 100);
         if (note == lastNote) {
             writer.advance(list.length() - slice.position);
             break;
         }
         writer.advance(list.slices[i + 1].position - slice.position);
-        writer.writeEvent(0x90 + channel, note % 128, 0);
+        writer.writeEvent(MidiEvent::NoteOn + channel, note % 128, 0);
     }
     return std::string(writer.finish());
 }

@@ -265,8 +265,8 @@ void N4Synth::controller(int number, float position) {
     switch (number) {
         case MidiController::ModWheel: goals_.modWheel = position; break;
         case MidiController::Breath: sources[ModSource::Breath] = position; break;
-        case 3: sources[ModSource::Wheel3] = position; break;
-        case 4: sources[ModSource::Foot] = position; break;
+        case MidiController::Wheel3: sources[ModSource::Wheel3] = position; break;
+        case MidiController::Foot: sources[ModSource::Foot] = position; break;
         case MidiController::SoftPedal: sources[ModSource::SoftPedal] = position; break;
         case MidiController::Sustain: setSustain(position); break;
         case MidiController::Sostenuto: setSostenuto(position >= 0.5f); break;

@@ -9,11 +9,10 @@
 namespace Zov::N4::slices {
 namespace {
 
-constexpr int tagController = 119;
 constexpr double roomForSlice = 0.1;  // units: one that begins nearer to the loop's end is left out
 
 bool isTag(const MidiFileEvent& event) {
-    return (event.status & 0xF0) == MidiEvent::Controller && event.data1 == tagController;
+    return (event.status & 0xF0) == MidiEvent::Controller && event.data1 == MidiController::SliceTag;
 }
 
 bool isHeard(const SlicePattern& pattern, const SliceEvent& event) {
@@ -105,7 +104,7 @@ Image exportPattern(const SlicePattern& pattern, const SliceTags& tags, double t
         if (!isHeard(pattern, event)) continue;
         const int channel = (firstSliceNote + event.slice) / 128, note = (firstSliceNote + event.slice) % 128;
         goTo(event.position);
-        writer.writeEvent(MidiEvent::Controller + channel, tagController,
+        writer.writeEvent(MidiEvent::Controller + channel, MidiController::SliceTag,
                           tags[event.slice] < 128 ? tags[event.slice] : 0);
         writer.writeEvent(MidiEvent::NoteOn + channel, note, std::max(event.velocity(), 1));
         const float end = &event == last ? longestPattern : pattern.events[i + 1].position;
