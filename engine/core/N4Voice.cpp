@@ -32,7 +32,7 @@ void N4VoicePool::makeRoom() {
     if (sounding >= size_) least->user->resetVoice(least);
     if (active_ < places()) return;
     N4Voice* const cut = leastFading ? leastFading : least;
-    cut->user->detachVoice(cut);
+    cut->user->freeVoice(cut);
 }
 
 // The order adds to the scores: 0 for the newest voice, then 1, 0.9, 0.81 ...
@@ -63,10 +63,6 @@ void N4VoiceUser::addVoice(std::unique_ptr<N4Voice> voice) {
     voice->user = this;
     idle_.push_back(voice.get());
     voices_.push_back(std::move(voice));
-}
-
-void N4VoiceUser::detachVoice(N4Voice* voice) {
-    freeVoice(voice);
 }
 
 void N4VoiceUser::resetVoice(N4Voice* voice) {

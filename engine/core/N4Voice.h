@@ -92,10 +92,7 @@ public:
     N4VoiceUser(const N4VoiceUser&) = delete;
     N4VoiceUser& operator=(const N4VoiceUser&) = delete;
 
-    // The pool takes a voice away at once.
-    virtual void detachVoice(N4Voice* voice);
-    // The voice is one too many: frees it at once; instruments override this with a short fade.
-    virtual void resetVoice(N4Voice* voice);
+    virtual void resetVoice(N4Voice* voice);  // the voice is one too many: frees it at once
     void freeAllVoices() override;
     void resetAllVoices() override;
     void freeVoice(N4Voice* voice);                       // also unlinks it
@@ -161,6 +158,8 @@ public:
         for (int i = 0; pool && i < pool->places(); ++i) addVoice(std::make_unique<Voice>(arguments...));
     }
     Voice* allocateVoice() { return static_cast<Voice*>(N4VoiceUser::allocateVoice()); }
+    Voice* newestVoice() const { return static_cast<Voice*>(N4VoiceUser::newestVoice()); }
+    void resetVoice(N4Voice* voice) final { fadeVoice(static_cast<Voice&>(*voice)); }
 
     template <typename Visit>
     void forEachVoice(Visit visit) {
@@ -178,6 +177,9 @@ public:
     void forAllVoices(Visit visit) {
         N4VoiceUser::forAllVoices<Voice>(visit);
     }
+
+protected:
+    virtual void fadeVoice(Voice& voice) { freeVoice(&voice); }  // one too many: ends it within milliseconds
 };
 
 }  // namespace Zov::N4

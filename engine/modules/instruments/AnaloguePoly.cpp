@@ -55,7 +55,7 @@ public:
         forEachVoice([&](AnaloguePolyVoice& voice) { voice.locate(*stream_); });
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<AnaloguePolyVoice*>(voice)->stop(); }
+    void fadeVoice(AnaloguePolyVoice& voice) override { voice.stop(); }
 
 private:
     Values storedValues() {
@@ -119,7 +119,7 @@ private:
     bool startNote(const MidiEvent& event, std::optional<int> glideFrom) {
         held_.push(event);
         lastNote_ = event.data1;
-        auto* const newest = static_cast<AnaloguePolyVoice*>(newestVoice());
+        AnaloguePolyVoice* const newest = newestVoice();
         if (polyphony_ == 1 && newest && newest->state > N4Voice::Released)
             newest->legato(event);
         else if (AnaloguePolyVoice* const voice = allocateVoice())

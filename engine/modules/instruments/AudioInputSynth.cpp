@@ -183,7 +183,7 @@ public:
         }
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<InputVoice*>(voice)->release(true); }
+    void fadeVoice(InputVoice& voice) override { voice.release(true); }
 
 private:
     void reset() override {
@@ -225,7 +225,7 @@ private:
         const bool passes = passThrough(buffers, frames);
         const bool plays = renderVoices([&](InputVoice& voice) { return voice.render(buffers, frames, settings_); });
         peak_.raiseTo(std::max(peakOf(left, frames), peakOf(right, frames)));
-        voiceLevel_ = newestVoice() ? static_cast<InputVoice*>(newestVoice())->level() : 0.0f;
+        voiceLevel_ = newestVoice() ? newestVoice()->level() : 0.0f;
         return passes || plays;
     }
 

@@ -135,7 +135,7 @@ public:
         return true;
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<DrumVoice*>(voice)->kill(); }
+    void fadeVoice(DrumVoice& voice) override { voice.kill(); }
     void resetAllVoices() override {
         N4Voices::resetAllVoices();
         heldKey_ = -1;

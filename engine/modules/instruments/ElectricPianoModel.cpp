@@ -154,7 +154,7 @@ public:
     }
 
     void tempoChanged(int flags, double jump) override { tremolo_.tempoChanged(flags, jump); }
-    void resetVoice(N4Voice* voice) override { voice->state = N4Voice::Stopped; }
+    void fadeVoice(ElectricPianoVoice& voice) override { voice.state = N4Voice::Stopped; }
 
 private:
     void reset() override {

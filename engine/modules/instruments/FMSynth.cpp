@@ -87,7 +87,7 @@ public:
         return startsNote(event) || endsNote(event);
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<FMVoice*>(voice)->release(N4Voice::Stopped); }
+    void fadeVoice(FMVoice& voice) override { voice.release(N4Voice::Stopped); }
 
     bool render(float* left, float* right, int frames) override {
         return renderVoices([&](FMVoice& voice) { return voice.render(left, right, frames); });

@@ -134,7 +134,7 @@ public:
         return startsNote(event) || endsNote(event);
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<StringVoice*>(voice)->release(true); }
+    void fadeVoice(StringVoice& voice) override { voice.release(true); }
 
     bool render(float* left, float* right, int frames) override {
         file_.retireUnused([this](const N4ContentItem* map) {

@@ -394,10 +394,6 @@ void SlicePlayer::endNote(int note, bool killed) {
     });
 }
 
-void SlicePlayer::resetVoice(N4Voice* voice) {
-    static_cast<SliceVoice*>(voice)->release(true);
-}
-
 void SlicePlayer::resetAllVoices() {
     stepPreview(false);
     N4Voices::resetAllVoices();
@@ -471,9 +467,7 @@ void SlicePlayer::takeRequests() {
 void SlicePlayer::process(float* const*, float* const* out, int frames, int& flags, int offset) {
     settings_.glideCutoff(frames);
     list_.retireUnused(patch_ ? patch_->content : nullptr, [this](const SliceList* list) {
-        for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
-            if (static_cast<SliceVoice*>(voice)->list() == list) return true;
-        return false;
+        return findVoice([list](SliceVoice& voice) { return voice.list() == list; });
     });
     takeRequests();
     const double stretch = tempo_.takeStretch(*stream_);

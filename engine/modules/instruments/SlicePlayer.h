@@ -61,7 +61,6 @@ public:
     const void* getData(int key, int& length) override;
     bool midiIn(MidiEvent& event) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
-    void resetVoice(N4Voice* voice) override;
     void resetAllVoices() override;
 
     int lastSlice() const { return view_.lastSlice; }  // the one that a note started last; negative before any
@@ -86,6 +85,8 @@ public:
     static_assert(sizeof(View) == 88);
 
 private:
+    void fadeVoice(SliceVoice& voice) override { voice.release(true); }
+
     bool load(const std::string& path);
     void unload();
     bool install(std::unique_ptr<SliceList> list);  // false for none

@@ -394,10 +394,7 @@ bool Stretcher::startNote(const MidiEvent& event) {
     }
     const bool caughtUp = position > 0;
 
-    StretchVoice* held = nullptr;
-    forEachVoice([&](StretchVoice& voice) {
-        if (!held && voice.state > N4Voice::Released) held = &voice;
-    });
+    StretchVoice* const held = findVoice([](StretchVoice& voice) { return voice.state > N4Voice::Released; });
     if (legato_ && !event.releaseHeld) {
         held_.push(event);
         if (held) {
@@ -451,24 +448,18 @@ void Stretcher::setPedal(bool down) {
     pedal_ = down;
 }
 
-void Stretcher::resetVoice(N4Voice* voice) {
-    static_cast<StretchVoice*>(voice)->release(true);
-}
-
 void Stretcher::process(float* const*, float* const* out, int frames, int& flags, int offset) {
     settings_.glideCutoff(frames);
     content::Store* const store = patch_ ? patch_->content : nullptr;
     settings_.content.retireUnused(store, [this](const StretchContent* content) {
-        for (N4Voice* voice = newestVoice(); voice; voice = voice->next)
-            if (static_cast<StretchVoice*>(voice)->content() == content) return true;
-        return false;
+        return findVoice([content](StretchVoice& voice) { return voice.content() == content; });
     });
     settings_.levelCurve.retireUnused(store);
     settings_.panCurve.retireUnused(store);
 
     if (newestVoice()) flags &= ~zovPlugin::ProcessFlags::OutputSilent;
     renderVoices([&](StretchVoice& voice) { return voice.render(out[0] + offset, out[1] + offset, frames); });
-    const auto* voice = static_cast<StretchVoice*>(newestVoice());
+    const StretchVoice* const voice = newestVoice();
     view_.playPosition = voice ? voice->position() / voice->content()->sample->frames : -1;
 }
 

@@ -69,7 +69,6 @@ public:
     bool midiIn(MidiEvent& event) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void pollObserver() override;
-    void resetVoice(N4Voice* voice) override;
 
     // Position of the newest voice as a share of the file; negative when nothing plays.
     double playPosition() const { return view_.playPosition; }
@@ -91,6 +90,8 @@ private:
         const void* editor4 = nullptr;
     };
     static_assert(sizeof(View) == 104);
+
+    void fadeVoice(StretchVoice& voice) override { voice.release(true); }
 
     bool load(const std::string& path);
     void unload();

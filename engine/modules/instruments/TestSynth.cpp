@@ -78,7 +78,7 @@ public:
         return true;
     }
 
-    void resetVoice(N4Voice* voice) override { static_cast<ToneVoice*>(voice)->release(N4Voice::Stopped); }
+    void fadeVoice(ToneVoice& voice) override { voice.release(N4Voice::Stopped); }
 
     bool render(float* left, float* right, int frames) override {
         renderCount_ = renderCount_ + 1;

@@ -164,8 +164,7 @@ public:
     VocalCords(kxDSP* owner, kxStreamInfo* stream)
         : N4Instrument(owner, stream, parameters), N4Voices(voicePool(owner)) {}
 
-    void resetVoice(N4Voice* voice) override {
-        Singer& singer = *static_cast<Singer*>(voice);
+    void fadeVoice(Singer& singer) override {
         singer.release(settings_);
         singer.hurry();
         singer.state = N4Voice::Stopped;
@@ -230,7 +229,7 @@ private:
     void startNote(const MidiEvent& event) {
         if (switchedOn(Mono)) {
             held_.push(event);
-            auto* const singer = static_cast<Singer*>(newestVoice());
+            Singer* const singer = newestVoice();
             if (singer && singer->state != N4Voice::Stopped) return singer->moveTo(event, settings_);
         }
         if (Singer* const singer = allocateVoice()) singer->start(event, settings_, seeds_.next());

@@ -224,7 +224,7 @@ public:
         return true;
     }
 
-    void resetVoice(N4Voice* voice) override { voice->state = N4Voice::Stopped; }
+    void fadeVoice(GrainVoice& voice) override { voice.state = N4Voice::Stopped; }
 
     void process(float* const*, float* const* out, int frames, int& flags, int offset) override {
         if (takeChange()) update();

@@ -13,7 +13,7 @@ struct Voice : N4Voice {
 
 struct Fading : N4Voices<Voice> {
     using N4Voices::N4Voices;
-    void resetVoice(N4Voice* voice) override { voice->state = N4Voice::Stopped; }  // sounds on for a while
+    void fadeVoice(Voice& voice) override { voice.state = N4Voice::Stopped; }  // sounds on for a while
 };
 
 Voice* play(N4Voices<Voice>& user, int note, float score) {
