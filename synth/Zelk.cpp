@@ -14,10 +14,6 @@ std::string lastPart(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
 }
 
-bool within(int key, int first, int count) {
-    return key >= first && key < first + count;
-}
-
 }  // namespace
 
 Zelk::Zelk(kxDSP* owner, kxStreamInfo* stream)

@@ -14,9 +14,6 @@ namespace {
 bool isOn(float value) {
     return value >= 0.5f;
 }
-bool within(int key, int first, int count) {
-    return key >= first && key < first + count;
-}
 
 void set(const kxDSP::kxParameter* parameter, float value) {
     if (parameter) parameter->node->setParameter(parameter->index, value);

@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::int32_t zero = 0;
 
-bool within(int key, int first, int count) {
-    return key >= first && key < first + count;
-}
-
 struct PathPoint {
     float index, x, y;  // the index arrives a little too high, so that it can be cut off
 };

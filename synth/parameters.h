@@ -200,6 +200,11 @@ constexpr int slotParameter(int slot, int offset) {
     return Shaper1Main + slot * slotStride + offset;
 }
 
+// Of a parameter or a data key, whether it is one of `count` in a row.
+constexpr bool within(int index, int first, int count) {
+    return index >= first && index < first + count;
+}
+
 constexpr bool isMacroOffset(int parameter) {
     return parameter >= EasySpectralStyle && parameter <= EasyUserAssign;
 }
