@@ -1,6 +1,7 @@
 #include "engine/patterns/PhrasePart.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -241,6 +242,7 @@ void PhrasePart::tempoChanged(int flags, double jump) {
 void PhrasePart::select(int slot) {
     if (slot != pattern_) notices_.raise(PatternSelected);
     pattern_ = slot;
+    isLocated_ = false;
     takePattern();
 }
 
@@ -279,6 +281,7 @@ void PhrasePart::resync() {
 }
 
 void PhrasePart::relocate(Relocation way) {
+    isLocated_ = true;
     if (!running_) return;
     setPosition(loopPosition());
     if (way != Relocation::AfterEdit) keyFrame_ = now_;
@@ -317,6 +320,7 @@ void PhrasePart::process(float* const* in, float* const* out, int frames, int& f
 }
 
 void PhrasePart::renderSpan(float* const* in, float* const* out, int frames, int& flags, int offset) {
+    assert(isLocated_ || !running_);
     const int first = std::min(frames, framesToStop_.value_or(frames));
     N4MidiPart::process(in, out, first, flags, offset);
     now_ += first;
@@ -349,6 +353,7 @@ void PhrasePart::setPosition(double position) {
 
 void PhrasePart::jumpTo(double position) {
     position_ = position;
+    isLocated_ = false;
     struck_ = nothingStruck;
 }
 

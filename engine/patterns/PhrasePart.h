@@ -240,8 +240,9 @@ private:
     bool active_ = true, latch_ = false;
     NoteRange range_ = NoteRange::Trigger;
     int now_ = 0;
-    int keyFrame_ = -1;  // of this block's last relocation after a key
-    double struck_ = 0;  // straight time of the last note that was played
+    int keyFrame_ = -1;      // of this block's last relocation after a key
+    double struck_ = 0;      // straight time of the last note that was played
+    bool isLocated_ = true;  // since the position or the pattern was last set
     std::optional<int> framesToStop_;
     bool pressedByEditor_ = false;
     bool stopsAtRelease_ = false;  // the patch was disabled under held keys

@@ -64,6 +64,8 @@ const ParameterRecord parameters[] = {
     {P::UseRootNote, "UseRootNote", 0, 0, "Use Root Note", &onOffType},
 };
 constexpr int shownCount = P::ContentInfo;
+static_assert(P::FiltEnvVel - P::FiltOn == PlayerSettings::FiltEnvVel &&
+              P::VelSens - P::Attack == PlayerSettings::VelSens);
 
 // Data keys beyond the table. Places are shares of the list's length, as doubles.
 enum {

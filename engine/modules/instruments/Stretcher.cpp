@@ -72,6 +72,8 @@ const ParameterRecord parameters[] = {
     {P::Tempo, "Tempo", 0, 0.12f, "Tempo", &tempoType, nullptr, 3},
 };
 constexpr int shownCount = P::ContentInfo;
+static_assert(P::FiltEnvVel - P::FiltOn == PlayerSettings::FiltEnvVel &&
+              P::VelSens - P::Attack == PlayerSettings::VelSens);
 
 // Data keys beyond the table.
 enum {
