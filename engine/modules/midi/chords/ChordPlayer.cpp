@@ -79,8 +79,10 @@ void ChordPlayer::keyDown(MidiEvent& event) {
 
     if (isRunning() && triggerWindow() == 0)
         triggerChord();
-    else if (!std::exchange(triggerWaits_, true))
+    else if (!triggerAt_) {
+        triggerAt_ = frame() + triggerWindow();
         post({.kind = QueuedEvent::Own, .time = now() + triggerWindow(), .id = Trigger, .ignoresTempo = true});
+    }
 }
 
 int ChordPlayer::triggerWindow() const {
@@ -105,8 +107,8 @@ void ChordPlayer::triggerChord() {
     revoice();
     if (isRunning()) {
         treatWrongNotes();
-        if (voicing_ == before) return;  // the step that has just begun plays it already
-        jumpTo(position());              // a step of this very frame was played with the old chord too
+        if (voicing_ == before || stepWaits_) return;  // the present step plays it already, or is about to
+        jumpTo(position());  // one that the groove brought forward was played with the old chord too
     } else {
         if (firstInLoop(played_.playing().steps, &Step::start) < 0) return;
         picker_ = {};
@@ -119,10 +121,14 @@ void ChordPlayer::revoice() {
     ageVoiceLeading();
     voicedAt_ = frame();
     stoppedAt_.reset();
+    voicing_ = nextVoicing();
+    std::copy(voicing_.begin(), voicing_.end(), sharedVoicing_.begin());
+}
+
+Voicing ChordPlayer::nextVoicing() const {
     const VoicingRules rules{static_cast<ChordLayout>(stepOf(Spread)), lowestBassLimit + stepOf(BassLimit),
                              switchedOn(AutoInversion)};
-    voicing_ = voiceChord(chord(), rules, ledFrom_);
-    std::copy(voicing_.begin(), voicing_.end(), sharedVoicing_.begin());
+    return voiceChord(chord(), rules, ledFrom_);
 }
 
 void ChordPlayer::ageVoiceLeading() {
@@ -151,7 +157,7 @@ void ChordPlayer::treatWrongNotes() {
 
 void ChordPlayer::settingsChanged() {
     // Latch may go off between a key's release and its trigger.
-    if (triggerWaits_ && !isRunning() && held_.count() == 0 && !switchedOn(Latch) && !editorHolds()) stop();
+    if (triggerAt_ && !isRunning() && held_.count() == 0 && !switchedOn(Latch) && !editorHolds()) stop();
 
     const std::array settings = {stepOf(ChordMode), stepOf(Scale),     stepOf(Root),
                                  stepOf(Add76),     stepOf(Add9),      stepOf(Spread),
@@ -163,7 +169,7 @@ void ChordPlayer::settingsChanged() {
 }
 
 void ChordPlayer::stopped() {
-    triggerWaits_ = false;
+    triggerAt_.reset();
     notes_.clear();
     createKey_.reset();
     if (!stoppedAt_) stoppedAt_ = frame();
@@ -177,7 +183,8 @@ void ChordPlayer::locate() {
     // A chord that was on the beat gets that beat's step, though it had to wait for its keys.
     const double waited =
         std::min(triggerWindow() * clock().unitsPerSample(), std::max(position() - loop().start, 0.0));
-    scheduleStep(findNext(steps, &Step::start, isAfterKey() ? waited : humanizedTiming()));
+    const bool isLate = std::exchange(stepWaits_, false) || isAfterKey();
+    scheduleStep(findNext(steps, &Step::start, isLate ? waited : humanizedTiming()));
 }
 
 Touch ChordPlayer::touch() {
@@ -199,7 +206,8 @@ double ChordPlayer::humanizedTiming() {
 
 int ChordPlayer::dueFrame(double time) {
     const double grooved = shifted(time);
-    return frameAt(grooved + noise_.unit() * humanizedTiming());
+    // Rounded up: a key on the same beat may come at either of the frames around it.
+    return now() - clock().framesOf(position() - grooved - noise_.unit() * humanizedTiming());
 }
 
 void ChordPlayer::scheduleStep(int index) {
@@ -211,8 +219,14 @@ void ChordPlayer::scheduleStep(int index) {
 void ChordPlayer::handleQueuedEvent(QueuedEvent& entry, int) {
     const auto& steps = played_.playing().steps;
     switch (entry.id) {
-        case Trigger: triggerWaits_ = false; return triggerChord();
+        case Trigger: triggerAt_.reset(); return triggerChord();
         case NextStep:
+            stepWaits_ = triggerAt_ && nextVoicing() != voicing_;
+            if (stepWaits_) {  // it belongs to the chord whose keys are coming in
+                entry.time = static_cast<int>(*triggerAt_ - framesBefore_);
+                entry.ignoresTempo = true;
+                return post(entry);
+            }
             playStep(steps[entry.values[0]]);
             return scheduleStep(stepOn(steps, &Step::start, entry.values[0]));
         case StrumNote: return playStepNote(strummedCode_, entry.values[0], entry.values[1]);

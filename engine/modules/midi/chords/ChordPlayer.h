@@ -63,6 +63,7 @@ private:
     void defineChord();
     void triggerChord();
     void revoice();
+    Voicing nextVoicing() const;
     void ageVoiceLeading();
     void treatWrongNotes();
 
@@ -83,8 +84,9 @@ private:
     Relaxed<int> keyVelocity_ = 0;  // the highest since all keys were up
     std::optional<std::int64_t> firstKeyAt_;
     Relaxed<int> keySpread_ = 0;
-    bool triggerWaits_ = false;
-    std::array<int, 9> voicedWith_{};  // the settings that change the chord or its voicing
+    std::optional<std::int64_t> triggerAt_;  // the frame that takes the chord of the keys that are coming in
+    bool stepWaits_ = false;                 // for that chord
+    std::array<int, 9> voicedWith_{};        // the settings that change the chord or its voicing
 
     Voicing voicing_{};
     std::array<Relaxed<int>, voiceCount> sharedVoicing_;

@@ -135,7 +135,27 @@ TEST_F(ChordProcessor, StrikesAStepAgainOnlyWithAnotherChord) {
     lift(dMajor);
     press(eMinor);
     rig.render(2000);
-    EXPECT_EQ(startFrames(rig), (Numbers{1200, quarter, 2 * quarter, 3 * quarter, 3 * quarter + 1500}));
+    EXPECT_EQ(startFrames(rig), (Numbers{1200, quarter, 2 * quarter, 3 * quarter + 1500}));
+}
+
+TEST_F(ChordProcessor, StrikesAStepOnceWhereTheChordChanges) {
+    constexpr double tempo = 127, beat = 48000 * 60 / tempo;  // isn't a whole number of frames
+    rig.setTempo(tempo);
+    for (const float step : {0.0f, 0.94f}) {  // the later one waits into the next pass
+        load({{step, step + 0.02f, 8}}, {0, 1});
+        rig.jumpTo(0);
+        rig.reset();
+        rig.heard.clear();
+        const std::int64_t start = rig.now;
+        press(dMajor);
+        for (int change = 1; change <= 8; ++change) {
+            rig.render(static_cast<int>(start + std::llround((change + step) * beat) - rig.now));
+            lift(change % 2 ? dMajor : eMinor);
+            press(change % 2 ? eMinor : dMajor);
+        }
+        rig.render(2000);
+        EXPECT_EQ(startedNotes(rig), (Numbers{62, 64, 62, 64, 62, 64, 62, 64, 62})) << step;
+    }
 }
 
 TEST_F(ChordProcessor, WaitsNoLongerForItsKeysInASlowerSong) {
@@ -147,6 +167,15 @@ TEST_F(ChordProcessor, WaitsNoLongerForItsKeysInASlowerSong) {
     rig.setTempo(60);
     rig.render(2000);
     EXPECT_EQ(startFrames(rig), Numbers{1200});
+
+    rig.setTempo(240);
+    rig.render(11600);
+    lift(dMajor);
+    press(eMinor);  // 50 frames before the step
+    rig.render(1500);
+    rig.setTempo(60);
+    rig.render(2000);
+    EXPECT_EQ(startFrames(rig), (Numbers{1200, 15800}));
 }
 
 TEST_F(ChordProcessor, PlayWaitsForAChordAndPadsChangeThePattern) {
@@ -363,7 +392,7 @@ TEST(ChordParts, EndBelowAChordMakerAndAfterHits) {
 
 TEST(ChordParts, AreOnTimeAfterTenMinutesOfSmallBlocks) {
     constexpr int rate = 2000, tempo = 127;
-    for (const char* type : {"ChordProcessor", "ChordDetection"}) {
+    for (const auto& [type, rounding] : {std::pair("ChordProcessor", 0.5), {"ChordDetection", -0.5}}) {
         RunningModule rig(type, rate);
         setImage(*rig, 22, ChordPattern{{0, 1}, {{0, 0.5f, 8}}}.image());
         setImage(*rig, 7, fileOf({{0, 0x90, 60, 100}, {3, 0x80, 60, 0}}));
@@ -375,6 +404,6 @@ TEST(ChordParts, AreOnTimeAfterTenMinutesOfSmallBlocks) {
         }
         ASSERT_GE(startFrames(rig).size(), 2u) << type;
         for (const int frame : startFrames(rig))
-            EXPECT_NEAR(std::remainder(frame, rate * 60.0 / tempo), -0.5, 0.52) << type;
+            EXPECT_NEAR(std::remainder(frame, rate * 60.0 / tempo), rounding, 0.52) << type;
     }
 }
