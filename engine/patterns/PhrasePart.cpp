@@ -38,9 +38,6 @@ bool PhrasePart::prepare(kxStreamInfo* stream) {
     noise_.restart();
     auditioned_.reset();
     triggerVelocity_ = 100;
-    transposition_ = 0;
-    pattern_ = 0;
-    notices_.raise(PatternSelected);
     position_ = 0.0;
     active_ = switchedOn(Active);
     applyParameters();

@@ -24,12 +24,6 @@ constexpr Accents accents[] = {{4, false}, {2, false}, {1, false}, {0.5, false},
 
 }  // namespace
 
-bool PolyPhrasePlayer::prepare(kxStreamInfo* stream) {
-    returnSlot_ = 0;
-    transposeKey_ = 0;
-    return PhrasePart::prepare(stream);
-}
-
 void PolyPhrasePlayer::process(float* const* in, float* const* out, int frames, int& flags, int offset) {
     PhrasePart::process(in, out, frames, flags, offset);
     if (isRecording())

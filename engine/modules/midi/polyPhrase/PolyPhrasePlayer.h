@@ -27,7 +27,6 @@ public:
 
     PolyPhrasePlayer(kxDSP* owner, kxStreamInfo* stream) : PhrasePart(owner, stream, {GrooveDepth, Groove, Range}) {}
 
-    bool prepare(kxStreamInfo* stream) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
 
     // Any thread.

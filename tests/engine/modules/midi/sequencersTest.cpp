@@ -143,6 +143,16 @@ TEST(Sequencers, PlayOnWhereTheSongCyclesInStep) {
         }
 }
 
+TEST(Sequencers, KeepTheChosenPatternAtANewSampleRate) {
+    for (const char* type : {"PolyPhraseSeq", "ChordProcessor"}) {
+        RunningModule rig(type);
+        rig.noteOn(38);
+        rig.noteOff(38);
+        rig.setSampleRate(96000);
+        EXPECT_EQ(ask<int>(*rig, SequencerKey::Pattern), 2) << type;
+    }
+}
+
 TEST(Sequencers, EndTheHitsThatTheyPassOn) {
     for (const char* type : {"MonoStepSequencer", "SimpleDrumSequencer", "MonoPianoRoll", "PolyPhraseSeq",
                              "ChordProcessor", "SliceSequencer", "RexPlayer", "PhrasePlayer", "TestArp"}) {
