@@ -10,11 +10,29 @@ using namespace std::filesystem;
 
 namespace {
 
-void copyMissing(const path& from, const path& folder) {
-    std::error_code error;
+// When something finds no room, answers what was added until then, the last first. That one may be cut short and goes
+// at once, so that a later start brings it whole.
+std::vector<path> copyMissing(const path& from, const path& folder) {
+    std::error_code error, ignored;
+    std::vector<path> added;
     create_directories(folder, error);
-    copy(from, folder, copy_options::recursive | copy_options::skip_existing, error);
-    if (error) std::cerr << "Nothing can be copied to " << folder.string() << ": " << error.message() << ".\n";
+    for (recursive_directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error)) {
+        const path to = folder / entry->path().lexically_relative(from);
+        if (exists(to, ignored)) continue;
+        if (entry->is_directory())
+            create_directory(to, error);
+        else
+            copy_file(*entry, to, error);
+        if (error == std::errc::file_exists)  // a link that leads nowhere, or another start brings it just now
+            error.clear();
+        else
+            added.insert(added.begin(), to);
+        if (error) break;
+    }
+    if (!error) return {};
+    std::cerr << "Nothing can be copied to " << folder.string() << ": " << error.message() << ".\n";
+    if (!added.empty()) remove(added.front(), ignored);
+    return added;
 }
 
 // A preset file holds chunks as a session does, but their headers count themselves in and put the high byte first.
@@ -44,7 +62,9 @@ void installPresets(const path& presets) {
     for (const char* kind : {"Presets", "Morph"}) {
         const path folder = Os::shellFolder(Os::ShellFolder::ProgramFiles) + "/Zovantic/Zelk/" + kind;
         std::error_code error;
-        if (!exists(folder, error) || is_empty(folder, error)) copyMissing(presets / kind, folder);
+        if (!exists(folder, error) || is_empty(folder, error))
+            for (const path& added : copyMissing(presets / kind, folder))
+                remove(added, error);  // or the rest never comes
     }
 }
 
