@@ -36,14 +36,19 @@ public:
         Value back = past_[4] - x;
         back = back < limit ? back : limit;
         back = back > -limit ? back : -limit;
-        Value now = (x - feedback_ * back) + (feedback_ * (1.0f / 12) * back) * (back * back);
-#pragma GCC unroll 4
-        for (int stage = 0; stage < 4; ++stage) {
-            const Value kept = past_[stage + 1] + share_ * (past_[stage] - 2 * past_[stage + 1]);
-            past_[stage] = now;
-            now = share_ * now + kept;
-        }
-        return past_[4] = now;
+        const Value now = (x - feedback_ * back) + (feedback_ * (1.0f / 12) * back) * (back * back);
+
+        // Two stages at a time, so that fewer steps wait for each other.
+        const auto kept = [this](int stage) { return past_[stage] + share_ * (past_[stage - 1] - 2 * past_[stage]); };
+        const Value kept1 = kept(1), kept3 = kept(3);
+        const float squared = share_ * share_;
+        const Value second = (kept(2) + share_ * kept1) + squared * now;
+        const Value fourth = (kept(4) + share_ * kept3) + squared * second;
+        past_[0] = now;
+        past_[1] = kept1 + share_ * now;
+        past_[2] = second;
+        past_[3] = kept3 + share_ * second;
+        return past_[4] = fourth;
     }
 
 private:
