@@ -32,6 +32,7 @@ std::unique_ptr<Sample> readInput(const std::string& path, float rate) {
     auto sample = file ? readAudioFile(*file, path) : nullptr;
     if (sample && sample->rate != rate) sample = resample(*sample, rate);
     if (!sample) throw std::runtime_error(path + " can't be read as audio.");
+    if (sample->channels > 2) throw std::runtime_error(path + " has more than two channels.");
     return sample;
 }
 

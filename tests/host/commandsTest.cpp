@@ -11,6 +11,7 @@
 #include "engine/content/Sample.h"
 #include "framework/N4File.h"
 #include "host/Session.h"
+#include "presets/content/Wave.h"
 #include "tests/support/TemporaryHome.h"
 #include "tests/support/signals.h"
 
@@ -80,6 +81,7 @@ protected:
         write("cut.session", "ZovSess1, and then nothing of use");
         write("drum.xml", "<N4Patch><N4Part Type=\"DrumSynth\" id=\"kick\"/></N4Patch>");
         write("notes.txt", "To be done");
+        Wave{{0, 0, 0}, 3}.write(home_.path / "three.wav");
     }
     ~CommandLine() override { current_path(root_); }
 
@@ -134,6 +136,7 @@ TEST_F(CommandLine, WrongOnesSaySoAndLeaveEveryFileAsItWas) {
              {"hear notes.txt song.mid mine.wav", "notes.txt: "},
              {"hear drum.xml song.mid drum.xml", "drum.xml is a file of another kind"},
              {"hear drum.xml song.mid mine.wav --input notes.txt", "notes.txt can't be read"},
+             {"hear drum.xml song.mid mine.wav --input three.wav", "three.wav has more than two channels"},
              {"hear drum.xml song.mid mine.wav --input ./mine.wav", "mine.wav is the input"},
              // A disk that is full halfway
              {"trap '' XFSZ; ulimit -f 100; zelkhost song.mid mine.wav --seconds 10", "mine.wav can't be written"},

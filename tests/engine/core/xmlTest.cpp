@@ -91,3 +91,16 @@ TEST(PatchXml, TellsWhatItLeavesOut) {
     EXPECT_NE(message, "");
     EXPECT_EQ(engine.patch().partCount(), 4);
 }
+
+TEST(PatchXml, TellsOfNumbersThatAreNotTakenAsWritten) {
+    for (const auto& [number, told] : std::vector<std::pair<std::string, std::string>>{
+             {"0,5", "fx: Gain isn't a number"},
+             {"50%", "fx: Gain isn't a number"},
+             {"50", "fx: Gain isn't between 0 and 1"},
+             {"-0.1", "fx: Gain isn't between 0 and 1"},
+             {"\n +1.00000000\n", ""},
+             {"1e-05", ""},
+         })
+        EXPECT_EQ(TestEngine("<N4Part Type='Double' id='fx'><Gain>" + number + "</Gain></N4Part>").message, told)
+            << number;
+}
