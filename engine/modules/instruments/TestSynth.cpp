@@ -1,4 +1,4 @@
-// A plain soft tone for each note, to try routing and outputs with.
+// A plain soft tone for each note, to try routing and outputs with; the hits of phrase sequencers stay silent.
 #include <cmath>
 
 #include "engine/core/N4Instrument.h"
