@@ -76,13 +76,13 @@ void MainPage::setRootDSP(zovPlugin::IDSPInterface* dsp) {
     }
     for (int i = Env1Attack; i <= Env4Slope2; ++i) highlightControl(i, window_->router().automationState(i));
 
-    // The displays are filled by the answers.
-    const auto request = [&](int first, int count) {
-        for (std::int32_t item = first; item < first + count; ++item) tell(*dsp, ZelkRootData::ReportItem, item);
-    };
     request(ZelkData::ShaperChanged, ZelkGUI::moduleCount);
     request(ZelkData::Envelope, 4);
     request(ZelkData::EnvelopeOffset, 4);
+}
+
+void MainPage::request(int first, int count) {
+    for (std::int32_t item = first; item < first + count; ++item) tell(*root_, ZelkRootData::ReportItem, item);
 }
 
 // What no parameter moves is locked.
@@ -109,7 +109,7 @@ void MainPage::setUpEnvelope(const Envelope& envelope, kxEnvelope& editor) {
 
 void MainPage::connectEnvelope(const Envelope& envelope) {
     const kxEnvelope* editor = envelope.shown;
-    const int first = envelope.first;
+    const int first = envelope.first, number = static_cast<int>(&envelope - envelopes_.data());
     const std::span<const Segment> all = segments(envelope.sustains);
 
     using Gesture = void (Router::*)(zovPlugin::IDSPInterface*, long);
@@ -128,8 +128,8 @@ void MainPage::connectEnvelope(const Envelope& envelope) {
             if (all[segment].*parameter < 0) return;
             window_->editRootParameter(first + all[segment].*parameter, value);
             // A drag goes on from what is shown, and by itself the synth answers only with the next idle tick.
-            for (const std::int32_t item : {ZelkData::Envelope, ZelkData::EnvelopeOffset})
-                tell(*root_, ZelkRootData::ReportItem, item + (first - Env1Attack) / 5);
+            request(ZelkData::Envelope + number, 1);
+            request(ZelkData::EnvelopeOffset + number, 1);
         };
     };
     connect(editor, &kxEnvelope::changeSegmentTime, this, edit(&Segment::timeParameter));

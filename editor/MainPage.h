@@ -30,6 +30,7 @@ private:
     };
     void setUpEnvelope(const Envelope& envelope, kxEnvelope& editor);
     void connectEnvelope(const Envelope& envelope);
+    void request(int first, int count);  // data items of the synth, whose answers fill the displays
 
     const std::unique_ptr<Ui_MainPage> form_;
     ZelkGUI* window_ = nullptr;
