@@ -85,6 +85,8 @@ void N4ObserverChain::notify(kxDSP* node, int kind, int index, float value, cons
 void N4ObserverChain::poll() {
     const auto replay = [this](int kind) {
         return [this, kind](int place, float value) {
+            // This thread may have set the parameter since.
+            if (kind == ParameterSet && place < state_->parameters) value = state_->node->getParameter(place);
             state_->forEachProxy([&](kxDSPProxy* proxy) {
                 if (!proxy->takesValuesOffThread()) proxy->notify(state_->node, kind, state_->indexOf(place), value);
             });

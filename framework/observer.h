@@ -24,10 +24,10 @@ public:
 
 // The one observer that a node reports to, fanning out to any number of proxies.
 //
-// Parameter reports (kinds 1 and 2) from any thread but the one that built the chain's node are parked, one value for
-// each parameter, and replayed by poll(); they never allocate or wait. Other reports reach every proxy at once on the
-// reporting thread. Proxies come, go and poll on the user-interface thread; an empty entry is reused, entries live as
-// long as the chain.
+// Parameter reports (kinds 1 and 2) from any thread but the one that built the chain's node are parked, one for each
+// parameter, and replayed by poll(), kind 1 with the value that the parameter has by then; they never allocate or wait.
+// Other reports reach every proxy at once on the reporting thread. Proxies come, go and poll on the user-interface
+// thread; an empty entry is reused, entries live as long as the chain.
 class kxDSPProxy;
 class N4ObserverChain : public kxObserver {
 public:

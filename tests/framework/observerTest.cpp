@@ -55,6 +55,18 @@ TEST(Observer, ForeignParameterReportsWaitForThePoll) {
     EXPECT_EQ(listener.heard.back(), std::make_tuple(5, 287, 0.0f));
 }
 
+// As when a preset is loaded while the sound still moves by itself.
+TEST(Observer, AValueSetBeforeThePollIsTheOneThatIsTold) {
+    Module module;
+    Listener listener;
+    kxDSPProxy proxy(&module, &listener);
+    proxy.attach();
+    std::thread([&] { module.setParameter(0, 0.25f); }).join();
+    module.setParameter(0, 0.75f);
+    module.pollObserver();
+    EXPECT_EQ(listener.heard.back(), std::make_tuple(1, 0, 0.75f));
+}
+
 TEST(Observer, AnObserverMayTakeValuesAtOnce) {
     struct Immediate : Listener {
         bool takesValuesOffThread() const override { return true; }
