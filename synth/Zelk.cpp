@@ -65,12 +65,14 @@ void Zelk::setWave(int slot, std::shared_ptr<const WaveSpectrum> spectrum, const
     engine_.setWaves(std::move(files));
     wavePaths_[slot] = path;
     waveNames_[slot] = lastPart(path);
-    if (slot > 0)
+    if (slot > 0) {
         displays_.drawWave(slot - 1, wave(slot));
-    else if (const int holder = slotOf("Wave"); holder >= 0)
+        reportData(WaveOverview + slot - 1);
+    } else if (const int holder = slotOf("Wave"); holder >= 0) {
         displays_.drawSlotWave(holder, wave(0));
+        reportData(SlotSpectrum + holder);
+    }
     reportWaves();
-    if (slot > 0) reportData(WaveOverview + slot - 1);
 }
 
 bool Zelk::loadWave(int slot, const std::string& path) {
@@ -206,6 +208,8 @@ void Zelk::setParameter(int index, float value) {
     const bool isMacro = within(parameter, EasySpectralStyle, macroCount) || parameter >= MorphSpectralStyle;
     for (int i = 0; i < 4; ++i)
         if (isMacro || within(parameter, Env1Attack + 5 * i, i < 3 ? 5 : 4)) envelopeChanged_[i] = true;
+    for (int i = 0; i < 2; ++i)
+        if (within(parameter, DoubleWaveStartPos1 + 6 * i, 2)) rangeChanged_[i] = true;
     // The panel shows a modulation's depth only while it has a source.
     const int inSlots = parameter - Shaper1Main;
     if (within(inSlots, 0, slotCount * slotStride) && within(inSlots % slotStride, ModSrc1, 3))
@@ -279,6 +283,8 @@ void Zelk::pollObserver() {
         }
     for (int i = 0; i < slotCount; ++i)
         if (sourceChanged_[i].exchange(false)) reportData(ShaperChanged + i);
+    for (int i = 0; i < 2; ++i)
+        if (rangeChanged_[i].exchange(false)) reportData(WaveOverview + i);
 
     engine_.reclaimWaves();
 

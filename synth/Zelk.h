@@ -108,6 +108,7 @@ private:
     bool wasSounding_ = false;
     std::array<std::atomic<bool>, 4> envelopeChanged_{};
     std::array<std::atomic<bool>, Zov::Spectral::slotCount> sourceChanged_{};
+    std::array<std::atomic<bool>, 2> rangeChanged_{};  // of Double Wave's files
     Answers answers_;
 };
 

@@ -136,6 +136,28 @@ TEST_F(Story, Wave) {
     EXPECT_GT(fourth(high), fourth(low) + 10);
 }
 
+TEST_F(Story, WavePicturesInSilence) {
+    user.file = writeWaves() + "a.wav";
+    Desk desk;
+    desk.click("MainPageButton");
+    const ModuleUI& panel = desk.editor->modulePanel(0);
+    desk.click(panel.findChild<QWidget*>("ShaperType"));
+    desk.choose("Wave-Based Modules/Wave");
+    const auto picture = [](QWidget* display) { return display->grab({0, 0, 160, 30}).toImage(); };  // without the name
+    auto* display = panel.findChild<QWidget*>("Display");
+    const QImage empty = picture(display);
+    desk.click(panel.findChild<QWidget*>("LoadWave"));
+    EXPECT_NE(picture(display), empty);
+
+    desk.click("WavePageButton");
+    desk.act("LoadWave21");
+    display = desk.find("Wave2Display1");
+    const QImage whole = picture(display);
+    desk.root().setParameter(DoubleWaveStartPos1, 0.5f);
+    desk.wait();
+    EXPECT_NE(picture(display), whole) << "the part in use";
+}
+
 TEST_F(Story, Pages) {
     std::vector<Chunk> session;
     {
