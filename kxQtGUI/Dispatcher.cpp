@@ -212,6 +212,7 @@ void Dispatcher::push(const QPointer<ParameterConnection>& connection, float val
         value = record->type->valueOfStep(record->type->stepOf(value));
     emit connection->setValue(value);
     if (connection) connection->sendOffset();
+    if (connection) connection->sendDefault();  // a slot's next module has its own
     if (connection) emit someValueChanged(connection->node(), connection->parameterIndex(), value);
 }
 

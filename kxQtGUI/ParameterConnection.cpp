@@ -36,7 +36,7 @@ ParameterConnection::ParameterConnection(QObject* widget, const kxDSP::kxParamet
     emit setValue(node_->getParameter(index_));
     const ParameterRecord* info = record();
     if (!info || !info->type || info->type->getStepCount() == 0) sendOffset();
-    if (info) emit setDefaultValue(info->defaultValue);
+    sendDefault();
 }
 
 const ParameterRecord* ParameterConnection::record() const {
@@ -48,6 +48,10 @@ void ParameterConnection::sendOffset() {
     bool valid = false;
     const float offset = node_->valueOffset(index_, valid);
     if (valid) emit setValueOffset(offset);
+}
+
+void ParameterConnection::sendDefault() {
+    if (const ParameterRecord* info = record()) emit setDefaultValue(info->defaultValue);
 }
 
 void ParameterConnection::valueChanged(double val) {

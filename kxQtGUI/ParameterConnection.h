@@ -20,6 +20,7 @@ public:
     int parameterIndex() const { return index_; }
     const ParameterRecord* record() const;  // null when the node has none of that index
     void sendOffset();                      // when the node reports one
+    void sendDefault();
 
 signals:
     void setValue(double val);

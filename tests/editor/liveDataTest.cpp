@@ -200,6 +200,17 @@ TEST_F(LiveDataTest, PanelsShowTheirModuleWhateverTheyShowedBefore) {
     }
 }
 
+TEST_F(LiveDataTest, AnAltClickFindsTheDefaultOfTheModuleThatIsThere) {
+    press("MainPageButton");
+    for (const char* name : {"Gain", "Lowpass Filter"}) {
+        setShaper(0, name);
+        const int main = slotParameter(0, Main);
+        root->setParameter(main, 0.1f);
+        QTest::mouseClick(editor->modulePanel(0).findChild<QWidget*>("Main"), Qt::LeftButton, Qt::AltModifier);
+        EXPECT_FLOAT_EQ(root->getParameter(main), root->getParameterInfo(main)->defaultValue) << name;
+    }
+}
+
 // Behind each envelope stands its twin, where the macros have moved it to.
 TEST_F(LiveDataTest, EnvelopesFollowTheirParametersAndTheMacros) {
     press("MainPageButton");
