@@ -50,6 +50,8 @@ constexpr EffectParameter effectParameters[] = {
     {ReverbMix, "reverb", "Mix"},
 };
 
+const kxParameterTypeExp phaserRate{0.1f, 10, "%.2f", "Hz"};  // as the phaser reads what it gets
+
 constexpr const char* reverbKeys[] = {"PreDelay",   "RoomSize",    "ERType",    "ERSpread", "InWidth",
                                       "OutWidth",   "ReverbDelay", "Ambience",  "Density",  "RTimeHigh",
                                       "RTFreqHigh", "RTimeLow",    "RTFreqLow", "ERGain"};
@@ -93,7 +95,7 @@ float ZelkDSP::getParameter(int index) {
 
 const ParameterRecord* ZelkDSP::getParameterInfo(int index) {
     if (index >= firstSynthParameter) return synth_->getParameterInfo(index - firstSynthParameter);
-    return index == DelayTime ? &delayTime_ : kxDSP::getParameterInfo(index);
+    return index == DelayTime ? &delayTime_ : index == ModRate ? &modRate_ : kxDSP::getParameterInfo(index);
 }
 
 float ZelkDSP::valueOffset(int index, bool& valid) {
@@ -135,6 +137,7 @@ void ZelkDSP::setParameter(int index, float value) {
         case ModLfo3Sync:
         case AutoMorphSync:
         case DelaySync:
+        case ModType:
             if (onOwnThread()) refreshTypes();
             break;
         case MorphStatePath:
@@ -185,9 +188,12 @@ void ZelkDSP::reportChange(int index) {
 // start so.
 void ZelkDSP::refreshTypes() {
     for (const int parameter : synth_->refreshTypes()) reportChange(parameter);
-    const kxParameterType* type =
-        isOn(getParameter(DelaySync)) ? &delayNoteValues.type : parameterRecords()[DelayTime].type;
-    if (std::exchange(delayTime_.type, type) != type) reportChange(DelayTime);
+    const auto choose = [this](ParameterRecord& record, int parameter, const kxParameterType* other) {
+        const kxParameterType* type = other ? other : parameterRecords()[parameter].type;
+        if (std::exchange(record.type, type) != type) reportChange(parameter);
+    };
+    choose(delayTime_, DelayTime, isOn(getParameter(DelaySync)) ? &delayNoteValues.type : nullptr);
+    choose(modRate_, ModRate, getParameter(ModType) >= 0.25f ? &phaserRate : nullptr);
 }
 
 void ZelkDSP::reportOffsets() {

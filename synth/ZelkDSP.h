@@ -70,7 +70,9 @@ private:
     Zelk* synth_ = nullptr;
     ZelkFXGroup* effects_ = nullptr;
     std::vector<const kxParameter*> followers_, reverbValues_;  // of the effects, in the order of their tables
-    ParameterRecord delayTime_ = Zov::Spectral::parameterRecords()[Zov::Spectral::DelayTime];  // its type changes
+    // Their types change.
+    ParameterRecord delayTime_ = Zov::Spectral::parameterRecords()[Zov::Spectral::DelayTime];
+    ParameterRecord modRate_ = Zov::Spectral::parameterRecords()[Zov::Spectral::ModRate];
 
     std::atomic<bool> loading_{false};  // a preset is on its way: nothing moves by itself
     std::array<float, Zov::Spectral::ParameterCount> shownOffsets_{};

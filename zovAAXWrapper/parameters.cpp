@@ -11,11 +11,12 @@ constexpr char privateId[] = "_Zov_Private_Parameter_";
 template <typename T>
 class ZOVAAX_ParameterDisplayDelegate final : public aax::AAX_IDisplayDelegate<T> {
 public:
-    ZOVAAX_ParameterDisplayDelegate(const kxParameterType* type, const ZOVAAX_Parameters* owner, int index, float scale)
-        : type_(type), owner_(owner), index_(index), scale_(scale) {}
+    ZOVAAX_ParameterDisplayDelegate(const ParameterRecord& record, const ZOVAAX_Parameters* owner, int index,
+                                    float scale)
+        : record_(record), owner_(owner), index_(index), scale_(scale) {}
 
     std::string ValueToString(T value, std::size_t maxLength) const override {
-        std::string text = type_ ? type_->getValueText(static_cast<float>(value) * scale_) : "";
+        std::string text = record_.type ? record_.type->getValueText(static_cast<float>(value) * scale_) : "";
         if (text.size() > maxLength) {
             while (maxLength > 0 && (text[maxLength] & 0xC0) == 0x80) --maxLength;  // keep UTF-8 characters whole
             text.resize(maxLength);
@@ -23,7 +24,7 @@ public:
         return text;
     }
     T StringToValue(const std::string& text) const override {
-        const float value = type_ ? type_->valueFromEntry(text, owner_->pluginValue(index_)) : 0;
+        const float value = record_.type ? record_.type->valueFromEntry(text, owner_->pluginValue(index_)) : 0;
         if constexpr (std::is_same_v<T, bool>)
             return value > 0.5f;
         else
@@ -31,7 +32,7 @@ public:
     }
 
 private:
-    const kxParameterType* type_;
+    const ParameterRecord& record_;  // the root's own, whose type may change
     const ZOVAAX_Parameters* owner_;
     int index_;
     float scale_;
@@ -68,16 +69,14 @@ void ZOVAAX_Parameters::createParameter(int index, const ParameterRecord& record
     if (dynamic_cast<const kxParameterTypeOnOff*>(record.type)) {
         using Display = ZOVAAX_ParameterDisplayDelegate<bool>;
         parameter = std::make_unique<aax::AAX_CParameter<bool>>(
-            record.key, label, record.defaultValue > 0.5f, std::make_unique<Display>(record.type, this, index, 1.0f),
-            true);
+            record.key, label, record.defaultValue > 0.5f, std::make_unique<Display>(record, this, index, 1.0f), true);
     } else {
         const Sibling::Range range = sibling_.rangeOf(index, record.type);
         steps = range.steps;
         entry.scale = range.scale;
         using Display = ZOVAAX_ParameterDisplayDelegate<float>;
         parameter = std::make_unique<aax::AAX_CParameter<float>>(
-            record.key, label, record.defaultValue, std::make_unique<Display>(record.type, this, index, entry.scale),
-            true);
+            record.key, label, record.defaultValue, std::make_unique<Display>(record, this, index, entry.scale), true);
     }
     parameter->steps = steps;
     entry.host = AddParameter(std::move(parameter));

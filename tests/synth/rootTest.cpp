@@ -134,6 +134,14 @@ TEST_F(Root, TypesFollowTheirSwitches) {
     }
 }
 
+TEST_F(Root, TheModulationsSpeedReadsAsItSounds) {
+    const auto shown = [this] { return root->getParameterInfo(ModRate)->type->getValueText(0.25f); };
+    EXPECT_EQ(shown(), "0.50");
+    root->setParameter(ModType, 0.5f);
+    auto* phaser = dynamic_cast<kxDSP*>(zov::findNode(root.get(), "patch/phaser"));
+    EXPECT_EQ(shown(), phaser->getParameterInfo(0)->type->getValueText(0.25f));
+}
+
 TEST_F(Root, NoteSoundsAndFallsSilent) {
     switchEffectsOff();
     EXPECT_EQ(render(2), 0);

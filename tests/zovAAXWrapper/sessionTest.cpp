@@ -47,6 +47,8 @@ TEST_F(Parameters, ArePublished) {
     EXPECT_EQ(host.parameters->GetParameter("Shape")->GetText(1), "Four");
     EXPECT_EQ(host.parameters->GetParameter("Shape")->GetText(1, 2), "Fo");
     EXPECT_FLOAT_EQ(host.parameters->GetParameter("Volume")->ValueFromText("75"), 0.75f);
+    world.parameters[0].type = world.parameters[3].type;  // as a switch may do it
+    EXPECT_EQ(host.parameters->GetParameter("Volume")->GetText(1), "Four");
 }
 
 TEST_F(Parameters, TravelBothWays) {
