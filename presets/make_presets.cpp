@@ -36,6 +36,7 @@ public:
 
 protected:
     kxDSP& root() { return *plugin_.router()->root(); }
+    Zelk& synth() { return static_cast<ZelkDSP&>(root()).synth(); }
 
     template <typename T>
     void send(int key, const T& value) {
@@ -74,6 +75,8 @@ private:
     void obey(const std::string& entry) {
         if (entry.starts_with("Assign "))
             assign(parameterOf(entry.substr(7)));
+        else if (entry.starts_with("PreGain = "))
+            synth().engine().setPreGain(std::pow(10.0f, std::stof(entry.substr(10)) / 20));
         else if (const auto equals = entry.find(" = "); equals != entry.npos)
             set(parameterOf(entry.substr(0, equals)), entry.substr(equals + 3));
         else if (entry.starts_with("Corner "))
@@ -96,7 +99,7 @@ private:
         const kxParameterType& shown = *root().getParameterInfo(parameter)->type;
         const int inSlots = parameter - Shaper1Main;
         if (inSlots < 0 || parameter >= Shaper1On || inSlots % slotStride >= ModSrc1) return shown;
-        const Shaper* shaper = static_cast<ZelkDSP&>(root()).synth().shaper(inSlots / slotStride);
+        const Shaper* shaper = synth().shaper(inSlots / slotStride);
         const kxParameterType* own = shaper ? shaper->controls[inSlots % slotStride].type : nullptr;
         if (!own || own->getStepCount() > 0) return shown;
         if (dynamic_cast<const kxParameterTypeBiPercent*>(own)) return bipolarControl;
@@ -114,7 +117,7 @@ private:
     void assign(int parameter) {
         root().setData(ZelkRootData::ToggleAssigning, nullptr, 0);
         root().setParameter(parameter, root().getParameter(parameter));
-        if (static_cast<ZelkDSP&>(root()).synth().assigning()) throw std::runtime_error("this can't be assigned");
+        if (synth().assigning()) throw std::runtime_error("this can't be assigned");
     }
 
     void addShaper(const std::string& name) {

@@ -60,14 +60,18 @@ void Engine::applyBlended(int parameter, bool atOnce) {
 void Engine::absorbChanges() {
     const unsigned loadingSteps = loadingSteps_;
     const MacroState now = macros();
+    const float preGain = preGain_;
     if (loadingSteps % 2 != 0 || loadingSteps != loadingSteps_) return;
     const bool loaded = std::exchange(seenLoadingSteps_, loadingSteps) != loadingSteps;
     const MacroState before = std::exchange(macros_, now);
-    gain_ = macroGain(values_) * preGain_;
+    gain_ = macroGain(values_) * preGain;
+    const bool rescaled = std::exchange(seenPreGain_, preGain) != preGain && loaded;
+    if (rescaled)  // what a Tail holds would ring on as much too loud or too soft
+        for (Voice& voice : voices_) voice.forgetEchoes();
     performance_.kinds = macros_.kinds;
     bool blendAll = macros_ != before;
     // Of a sound with other shapers no value may lag behind: it may be what tames one of them.
-    const bool atOnce = !anyVoice() || (loaded && macros_.kinds != before.kinds);
+    const bool atOnce = !anyVoice() || rescaled || (loaded && macros_.kinds != before.kinds);
     if (atOnce) performance_.gain = gain_;
     changes_.collect([&](int parameter, float) {
         blendAll |= parameter >= MorphSpectralStyle || isMacroOffset(parameter);

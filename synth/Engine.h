@@ -69,6 +69,7 @@ private:
     Relaxed<float> preGain_ = 1.0f;
     std::atomic<unsigned> loadingSteps_{0};  // odd while a sound is loaded
     unsigned seenLoadingSteps_ = 0;          // when changes were last absorbed
+    float seenPreGain_ = 1;                  // at that time too
     RtPublished<const WaveFiles> waves_{std::make_unique<const WaveFiles>()};
 
     Performance performance_;

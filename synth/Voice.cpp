@@ -147,6 +147,11 @@ void Voice::fade() {
     if (state_ != Idle) state_ = Fading;
 }
 
+void Voice::forgetEchoes() {
+    for (const Shaper*& kind : kinds_)
+        if (kind && kind->group == Shaper::Time) kind = nullptr;
+}
+
 void Voice::moveModulators(const Performance& performance, double beat) {
     const Settings& settings = *performance.settings;
     for (int i = 0; i < 3; ++i) {

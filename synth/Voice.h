@@ -58,6 +58,7 @@ public:
     void release();
     void fade();  // to silence within 3 ms
     void stop() { state_ = Idle; }
+    void forgetEchoes();  // shapers that go on after the note start anew
 
     // Adds to both outputs; false when the note has ended.
     bool render(Performance& performance, float* left, float* right, int frames);

@@ -64,6 +64,8 @@ void ZelkDSP::randomize() {
         if (!mayChange(parameter, *getParameterInfo(parameter))) continue;
         setParameter(parameter, before[i] + weight * (aimOf(parameter, *synth_, chance()) - before[i]));
     }
+    Engine& engine = synth_->engine();
+    engine.setPreGain(std::pow(engine.preGain(), 1 - weight));  // it was set for the gains that were there
     if (chance() < 0.5f) applyMacros();
 
     for (int i = 0; i < blendedParameterCount; ++i)

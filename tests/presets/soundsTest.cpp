@@ -199,6 +199,26 @@ TEST_P(Sound, IsAsLoudAsTheOthersAndClearsTheLimiter) {
     for (const auto& side : chord.sides) EXPECT_LT(std::max(std::ranges::max(side), -std::ranges::min(side)), 0.95f);
 }
 
+TEST_P(Sound, NeitherShoutsNorFallsSilentUnderAMacro) {
+    const auto loudnessWith = [](int knob, float value) {
+        Take line(GetParam());
+        line.root().setParameter(knob, value);
+        for (const int note : {45, 60}) line.play({note}, 100, 3, 0);
+        return loudnessOf(line);
+    };
+    const double plain = loudnessWith(MorphSpectralStyle, 0.5f);
+    for (int macro = 0; macro < macroCount; ++macro) {
+        if (macro == Gain) continue;
+        const int knob = MorphSpectralStyle + macro;
+        const double lowest = macro == Punch ? -27 : -20;  // a slow attack leaves little of a short note
+        for (const float value : {0.0f, 1.0f}) {
+            const double change = loudnessWith(knob, value) - plain;
+            EXPECT_TRUE(change > lowest && change < 9)
+                << parameterRecords()[knob].key << " at " << value << ": " << change;
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Factory, Sound, testing::ValuesIn(soundNames()), [](const auto& info) {
     std::string name = info.param;
     std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });

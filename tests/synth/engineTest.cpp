@@ -12,6 +12,7 @@
 
 #include "engine/dsp/Fourier.h"
 #include "tests/support/RealTimeGuard.h"
+#include "tests/support/signals.h"
 
 namespace {
 
@@ -122,6 +123,30 @@ TEST(Engine, HeldNoteTakesOverAnotherSoundWithoutABang) {
     engine->endLoading();
     const Sound after = render(*engine, 8820, 441);
     EXPECT_LT(peak(after.left), 1.5f * std::max(before, peak(after.left, 4410)));
+}
+
+TEST(Engine, SoundWithMorePreGainTakesOverWithoutABangOrATick) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setParameter(Env1Sustain, 1);
+    for (int slot = 0; const char* name : {"Gain", "Tail", "Second Tone", "Lowpass Filter"})
+        engine->setShaper(slot++, findShaper(name));
+    engine->setParameter(slotParameter(1, Adjust1), 1);  // the Tail's level
+    engine->setParameter(slotParameter(3, Main), 0.3f);
+    const auto load = [&](float preGain, float gain) {
+        engine->startLoading();
+        engine->setPreGain(preGain);
+        engine->setParameter(slotParameter(0, Main), gain);
+        engine->endLoading();
+    };
+    load(0.176f, 0.62f);
+    engine->noteOn({69, 0.5f});
+    engine->bend(-1);  // a second tone that started anew would now take other oscillators
+    const Sound before = render(*engine, 4410, 441);
+    load(1, 0.26f);  // as loud
+    const Sound after = render(*engine, 4410, 441);
+    EXPECT_LT(peak(after.left), 1.5f * peak(before.left));
+    EXPECT_LT(largestStep(after.left), 1.5f * largestStep(before.left));
 }
 
 // Both sounds are silent, and any mixture of them is loud.

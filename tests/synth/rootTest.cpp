@@ -508,6 +508,12 @@ TEST_F(Root, UserMacroTakesOnlyWhatItCanMove) {
     EXPECT_EQ(text(1057, &root->synth()), "Slot 1 Control 4");
 }
 
+TEST_F(Root, ChanceBringsPreGainBackLikeTheGains) {
+    root->synth().engine().setPreGain(0.1f);
+    for (int i = 0; i < 50; ++i) root->setData(357, nullptr, 0);
+    EXPECT_NEAR(root->synth().engine().preGain(), 1, 0.5f);
+}
+
 TEST_F(Root, MacrosAppliedForGoodLeaveTheSound) {
     text(323, "Lowpass Filter");
     root->setParameter(MorphSpectralStyle + 2, 0.8f);  // tone
