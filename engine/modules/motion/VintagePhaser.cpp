@@ -7,6 +7,7 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/Lanes.h"
+#include "engine/dsp/MutedSwitch.h"
 
 namespace Zov::N4 {
 namespace {
@@ -84,7 +85,7 @@ private:
 
     void update() override {
         const float feedback = getParameter(Feedback), offset = getParameter(Offset), mix = getParameter(Mix);
-        model_ = stepOf(Model);
+        if (stepOf(Model) != model_) change_.request();
         rateMode_ = stepOf(OffsetType) != 0;
         lfoStep_ = realValue(Rate) * 2 * controlPeriod / sampleRate_;
         lfoStepRight_ = lfoStep_ * rateRatioType.realValue(offset) * 0.01f;
@@ -97,13 +98,25 @@ private:
         const float fullFeedback = -0.9f * (2 * feedback - feedback * feedback);
         feedback_.target = model_ == Vibe || model_ == Ninety ? 0.6f * fullFeedback - 0.1f : fullFeedback;
         tronFeedback_.target = 0.4f * (feedback * feedback + feedback);
-        wet_.target = 2 * mix - mix * mix;
-        dry_.target = 1 - mix * mix;
+        wet_.target = change_.isMuting() ? 0 : 2 * mix - mix * mix;
+        dry_.target = change_.isMuting() ? 1 : 1 - mix * mix;
     }
 
-    void settle() override { phaseOffset_.settle(); }
+    void settle() override {
+        if (change_.settle()) {
+            takeModel();
+            glides_.settle();
+        }
+        phaseOffset_.settle();
+    }
+
+    void takeModel() {
+        model_ = stepOf(Model);
+        update();
+    }
 
     void render(const Block& block) override {
+        if (change_.isDue(wet_.current, block.frames)) takeModel();
         Chains c = chains_;
         const float dcCoefficient = 750 / sampleRate_;
         for (int i = 0; i < block.frames; ++i) {
@@ -162,7 +175,8 @@ private:
     }
 
     Glide wet_{glides_}, dry_{glides_}, feedback_{glides_}, tronFeedback_{glides_};
-    Glide phaseOffset_;  // 2 per cycle; follows at the LFO's own speed
+    Glide phaseOffset_;           // 2 per cycle; follows at the LFO's own speed
+    MutedSwitch change_{0.001f};  // to another model, which may begin with a loud transient
     int model_ = Ninety;
     bool rateMode_ = false;
     float lfoStep_ = 0, lfoStepRight_ = 0;  // per control period

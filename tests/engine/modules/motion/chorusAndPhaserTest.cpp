@@ -73,6 +73,13 @@ TEST(VintagePhaser, CancelsWhereItsChainTurnsThePhase) {
     EXPECT_NEAR(gainAt(phaser, frequency(45)), 0, 0.01);
 }
 
+TEST(VintagePhaser, ChangesItsModelWithoutATick) {
+    RunningModule phaser("VintagePhaser");
+    phaser.process(sine(48000, 110));
+    phaser.set("Model", 1);
+    EXPECT_LT(largestStep(phaser.process(sine(48000, 110))[0]), 0.02f);
+}
+
 TEST(VintagePhaser, ShowsItsOffsetAsItIsMeantInEachInstance) {
     RunningModule byRate("VintagePhaser"), byPhase("VintagePhaser");
     byRate.set("OffsetType", 1);
