@@ -276,7 +276,7 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
     const auto approach = [move](float& gain, bool up) {
         gain = up ? std::min(1.0f, gain + move) : std::max(0.0f, gain - move);
     };
-    const float from = kept();
+    const float from = kept(), bypassFrom = record.bypassGain;
     approach(record.bypassGain, record.bypassed || record.resting);
     approach(record.muteGain, record.muted || record.silencedBySolo);
     const float to = kept();
@@ -289,6 +289,15 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
     float* const saved = &rendering_->savedInputs[saveAt];
     for (int channel = 0; channel < count; ++channel)
         std::copy_n(channels[channel] + offset, frames, saved + channel * maxBlockSize_);
+    // Input that starts or stops at once would tick in an effect's echoes. So it fades as well, in the quarter of the
+    // way where the effect is faintest, and what the effect doesn't get goes around it.
+    const bool isEffect = record.kind() == EffectModule;
+    const float bypassSlope = (record.bypassGain - bypassFrom) / static_cast<float>(frames);
+    const auto around = [&](int i) {
+        return std::max(0.0f, 4 * (bypassFrom + bypassSlope * static_cast<float>(i + 1)) - 3);
+    };
+    for (int channel = 0; isEffect && channel < count; ++channel)
+        for (int i = 0; i < frames; ++i) channels[channel][offset + i] *= 1 - around(i);
     ++fadeDepth_;
     run();
     --fadeDepth_;
@@ -297,6 +306,7 @@ void N4Patch::renderPart(float* const* channels, int frames, int& flags, int off
         float* const output = channels[channel] + offset;
         float* const input = saved + channel * maxBlockSize_;
         if (channel >= count) std::fill_n(input, frames, 0.0f);  // the part has added this channel
+        for (int i = 0; isEffect && i < frames; ++i) output[i] += input[i] * around(i);
         if (from == 1 && to == 1)
             std::copy_n(input, frames, output);
         else

@@ -12,6 +12,7 @@
 #include "resources/config/PluginConfig.h"
 #include "synth/ZelkDSP.h"
 #include "tests/support/RealTimeGuard.h"
+#include "tests/support/signals.h"
 
 namespace {
 
@@ -357,6 +358,26 @@ TEST_F(Root, EffectsThatWereOffGoOnWhereTheyStopped) {
     };
     EXPECT_GT(heardAgain(ReverbOn, 0), 1e-3f);
     EXPECT_LT(heardAgain(MuteFX, 1), 1e-4f);
+}
+
+TEST_F(Root, EffectsComeBackUnderAHeldNoteWithoutATick) {
+    switchEffectsOff();
+    text(323, "Linear Lowpass");  // the fundamental alone
+    root->setParameter(slotParameter(0, Main), 0);
+    root->setParameter(slotParameter(0, Adjust1), 0);
+    root->setParameter(Env1Sustain, 1);
+    midi(0x90, 40, 127);
+    render(50);
+    for (const int effect : {ModOn, ReverbOn})
+        for (int times = 0; times < 3; ++times) {
+            root->setParameter(effect, 1);
+            for (int i = 0; i < 40; ++i) {
+                render(1);
+                ASSERT_LT(largestStep(std::span(left).first(512)), 0.006f) << effect << ", block " << i;
+            }
+            root->setParameter(effect, 0);
+            render(40);
+        }
 }
 
 TEST_F(Root, AnEchoShowsSecondsOrNoteLengths) {
