@@ -18,6 +18,10 @@ bool canBeLearned(int controller) {
     return controller < 120 || controller == 122;
 }
 
+bool liftsPedal(const MidiEvent& event) {
+    return isController(event, MidiController::Sustain) && event.data2 < 64;
+}
+
 }  // namespace
 
 InstanceAssignments::InstanceAssignments(Router& router, zovPlugin::IDSPParentInterface* host)
@@ -37,8 +41,9 @@ bool InstanceAssignments::midiIn(MidiEvent& event) {
         pendingProgram_ = event.data1;
         return true;
     }
-    return (type == MidiEvent::Controller && handleControlChange(event)) || handleKeyLearn(event) ||
-           router_.midiIn(event);
+    // What a pedal held before it came to drive a parameter has to end, too.
+    return (type == MidiEvent::Controller && handleControlChange(event) && !liftsPedal(event)) ||
+           handleKeyLearn(event) || router_.midiIn(event);
 }
 
 const void* InstanceAssignments::pendingData(int& length) {
@@ -47,6 +52,8 @@ const void* InstanceAssignments::pendingData(int& length) {
 
 bool InstanceAssignments::handleControlChange(const MidiEvent& event) {
     const int controller = event.data1 & 127;
+    const bool pedalComesUp =
+        controller == MidiController::Sustain && event.data2 <= std::exchange(pedal_, event.data2);
     if (controller == MidiController::ModWheel || controller == MidiController::Expression)
         return false;  // always the synth's own
     const RtPublished<const Table>::Reader table(table_);
@@ -56,7 +63,8 @@ bool InstanceAssignments::handleControlChange(const MidiEvent& event) {
     const float share = static_cast<float>(event.data2) / 127;
     const RtPublished<Learn>::Reader learn(learn_);
     const CFenwrightAssignment* learned = nullptr;
-    if (learn && !learn->fromKey && canBeLearned(controller)) {
+    // A pedal that comes up may have held a chord while the menu was used.
+    if (learn && !learn->fromKey && canBeLearned(controller) && !(pedalComesUp && learn->source < 0)) {
         int source = -1;
         if (learn->source.compare_exchange_strong(source, controller) || source == controller)
             learned = &learn->assignment;

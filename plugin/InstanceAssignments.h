@@ -94,5 +94,6 @@ private:
     Target lastApplied_;
     std::atomic<int> pendingProgram_{-1};
     Relaxed<int> blockedTicks_ = 0;
+    int pedal_ = 0;  // its last value, for the audio thread: many pedals send all positions on their way
     bool changed_ = false;
 };

@@ -85,6 +85,22 @@ TEST_F(Assignments, AreLearnedFromTheNextUsableController) {
     EXPECT_EQ(root.log.take(), "midi 90 60 100");
 }
 
+TEST_F(Assignments, LetThePedalUp) {
+    control(64, 127);
+    table.learn(&root, 2);
+    control(64, 90);  // on its way
+    control(64, 0);
+    tick();
+    EXPECT_FALSE(table.find(&root, 2));
+    EXPECT_EQ(root.log.take(), "midi b0 64 127, midi b0 64 90, midi b0 64 0");
+    control(64, 127);
+    control(64, 0);
+    tick();
+    EXPECT_EQ(table.find(&root, 2)->controller, 64);
+    EXPECT_EQ(host.log.take(), "value 2 1, value 2 0, value -1 0");
+    EXPECT_EQ(root.log.take(), "midi b0 64 0");
+}
+
 TEST_F(Assignments, WaitAfterAProgramChange) {
     int count = 0;
     const QApplication application(count, nullptr);
