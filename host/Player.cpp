@@ -8,6 +8,15 @@
 namespace {
 
 constexpr float usualSampleRate = 44100;
+constexpr int ticksBetweenTries = 20;  // a second
+
+// RtAudio takes only buffers of the length it began with; JACK then calls it no more.
+std::atomic<bool> jackHasOtherBuffers = false;
+
+void onJackError(RtAudioError::Type type, const std::string& text) {
+    if (type != RtAudioError::WARNING) throw RtAudioError(text, type);
+    jackHasOtherBuffers = true;
+}
 
 // The system's sound libraries write pages of complaints when there is no device.
 class Hushed {
@@ -41,6 +50,7 @@ Player::Player(Instance& instance) : instance_(instance), channels_(instance.cha
     message_.reserve(1024);
     openMidi();
     if (midi_.empty()) report = "No MIDI device was found; the computer's keys play, A is middle C. ";
+    audio_ = std::make_unique<RtAudio>();
     openAudio();
 }
 
@@ -52,7 +62,8 @@ Player::~Player() {
 void Player::openMidi() try {
     const unsigned count = RtMidiIn().getPortCount();
     for (unsigned i = 0; i < count; ++i) {
-        auto device = std::make_unique<RtMidiIn>();
+        // While JACK doesn't call, the ends of notes wait here. The usual 100 messages are a moment of a wheel.
+        auto device = std::make_unique<RtMidiIn>(RtMidi::UNSPECIFIED, "RtMidi Input Client", MidiFeed::maxPackets);
         device->openPort(i);
         midi_.push_back(std::move(device));
     }
@@ -61,7 +72,6 @@ void Player::openMidi() try {
 }
 
 void Player::openAudio() {
-    audio_ = std::make_unique<RtAudio>();
     audio_->showWarnings(false);
     if (audio_->getDeviceCount() == 0) {
         report += "No sound device was found, so nothing will be heard.";
@@ -76,13 +86,32 @@ void Player::openAudio() {
     try {
         instance_.audioThreadRuns = true;
         audio_->openStream(&output, nullptr, RTAUDIO_FLOAT32, static_cast<unsigned>(instance_.sampleRate()), &frames,
-                           &callback, this, &options);
+                           &callback, this, &options, usesJack() ? &onJackError : nullptr);
         audio_->startStream();
         report += "Sound goes to " + audio_->getDeviceInfo(output.deviceId).name + ".";
     } catch (const RtAudioError& error) {
         if (audio_->isStreamOpen()) audio_->closeStream();
         instance_.audioThreadRuns = false;
         report += "The sound device can't be used, so nothing will be heard: " + error.getMessage();
+    }
+}
+
+bool Player::usesJack() const {
+    return audio_->getCurrentApi() == RtAudio::UNIX_JACK;
+}
+
+void Player::idle() {
+    // When JACK ends, RtAudio closes the stream.
+    if (!usesJack() || (audio_->isStreamOpen() && !jackHasOtherBuffers) || ++ticks_ % ticksBetweenTries) return;
+    const Hushed hushed;
+    // The old stream ends here. Left to choose, RtAudio would take the sound card, which JACK needs to start again.
+    audio_ = std::make_unique<RtAudio>(RtAudio::UNIX_JACK);
+    instance_.audioThreadRuns = jackHasOtherBuffers = false;
+    try {
+        const RtAudio::DeviceInfo device = audio_->getDeviceInfo(0);
+        if (device.outputChannels >= channels_.size() && device.preferredSampleRate == instance_.sampleRate())
+            openAudio();
+    } catch (const RtAudioError&) {  // JACK has no devices yet
     }
 }
 

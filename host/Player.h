@@ -23,12 +23,14 @@ public:
     bool isHeard() const { return instance_.audioThreadRuns; }
     // The computer's keys that are down and play too: bit 0 is middle C.
     std::atomic<std::uint32_t> keys{0};
+    void idle();  // user-interface thread, every 50 ms or so
 
 private:
     static int callback(void* output, void* input, unsigned frames, double time, unsigned status, void* self);
     void render(float* output, int frames);
     void openMidi();
     void openAudio();
+    bool usesJack() const;
 
     Instance& instance_;
     std::unique_ptr<RtAudio> audio_;
@@ -36,4 +38,5 @@ private:
     std::vector<unsigned char> message_;
     std::uint32_t soundingKeys_ = 0;
     std::vector<float*> channels_;
+    int ticks_ = 0;  // of idle() while JACK doesn't call
 };

@@ -94,6 +94,7 @@ void playLive(Instance& instance, const Song& song, std::optional<View>& view) {
         instance.module().handleEvents(50);
         view->idle();
         instance.idle();
+        player.idle();
     }
 }
 
