@@ -106,3 +106,12 @@ Song parseMidiFile(Bytes bytes, double sampleRate) {
     liftPedals(song);
     return song;
 }
+
+void leaveOutDrums(Song& song) {
+    constexpr int noteOn = 0x90, drumChannel = 9;
+    const auto isDrum = [](const TimedMidi& event) { return (event.bytes[0] & 0x0F) == drumChannel; };
+    const auto isTone = [&](const TimedMidi& event) { return (event.bytes[0] & 0xF0) == noteOn && !isDrum(event); };
+    if (!std::ranges::any_of(song.events, isTone)) return;
+    std::erase_if(song.events, isDrum);
+    song.length = song.events.back().sample;
+}

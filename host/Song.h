@@ -26,3 +26,6 @@ struct Song {
 
 // Of formats 0 and 1. Throws as readFile() expects it.
 Song parseMidiFile(Bytes file, double sampleRate);
+
+// For an instrument that plays a whole band's song alone: the keys of drums mean no pitches. Drums without a band stay.
+void leaveOutDrums(Song& song);

@@ -20,8 +20,8 @@ namespace {
 
 constexpr char help[] = R"(zelkhost [SONG.mid] [OUT.wav] [OPTION...]
 
-Plays the instrument live and shows its editor. SONG.mid plays along; its program changes step through the
-presets. With OUT.wav it renders into that file instead, faster than real time.
+Plays the instrument live and shows its editor. SONG.mid plays along, without its drums; its program changes step
+through the presets. With OUT.wav it renders into that file instead, faster than real time.
 
   --seconds S      renders for so long; otherwise until the last note has died away
   --view           shows the editor while rendering too
@@ -107,8 +107,9 @@ void run(const Options& options) {
     rendering.seconds = options.number("seconds", 0, 0.001, 24 * 3600);
     const double usualRate = rendersFile || takesPicture ? 44100 : Player::preferredSampleRate();
     const float rate = static_cast<float>(options.number("rate", usualRate, 8000, 384000));
-    const Song song =
+    Song song =
         songFile.empty() ? Song() : readFile(songFile, [rate](Bytes bytes) { return parseMidiFile(bytes, rate); });
+    leaveOutDrums(song);
     if (rendersFile && song.events.empty() && !options.has("seconds"))
         throw std::runtime_error("There is nothing to render into " + wav + ": name a song or --seconds.");
     const std::vector<Chunk> session = options.has("load")     ? readFile(options.text("load"), &parseSession)

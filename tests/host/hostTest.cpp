@@ -68,6 +68,17 @@ TEST(Song, LiftsAPedalThatTheFileLeavesDown) {
     EXPECT_EQ(song.events.back().sample, 500);
 }
 
+TEST(Song, LeavesOutABandsDrums) {
+    Song drums{.events = {{0, {0x99, 36, 100}}, {1, {0xB0, 7, 100}}}, .tempos = {}}, band = drums;
+    band.events.push_back({2, {0x90, 60, 100}});
+    band.events.push_back({3, {0x99, 38, 100}});
+    for (Song* song : {&drums, &band}) leaveOutDrums(*song);
+    EXPECT_EQ(drums.events.size(), 2u) << "without a band they stay";
+    ASSERT_EQ(band.events.size(), 2u);
+    EXPECT_EQ(band.events[0].sample, 1);
+    EXPECT_EQ(band.length, 2) << "or a file ends with silence";
+}
+
 TEST(Song, SaysWhatIsWrongWithAFile) {
     const std::string header = chunk("MThd", {0, 0, 0, 1, 0, 96});
     for (const auto& [bytes, complaint] : std::vector<std::pair<std::string, std::string>>{
