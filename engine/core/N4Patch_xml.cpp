@@ -22,6 +22,7 @@ int integerAttribute(const XmlElement& element, const char* key) {
 std::shared_ptr<PartRecord> N4Patch::createPart(const XmlElement& element, std::string* message) {
     const auto record = std::make_shared<PartRecord>();
     record->element = element;
+    tellOfOtherAttributes(element, {"Type", "id", "Name", "Mute", "Solo", "Children"}, message);
     record->muted = integerAttribute(element, "Mute") != 0;
     record->soloed = integerAttribute(element, "Solo") != 0;
 
@@ -57,6 +58,7 @@ bool N4Patch::read(const XmlElement& patch, std::string* message) {
         return false;
     }
     const std::lock_guard lock(edit_);
+    tellOfOtherAttributes(patch, {"id"}, message);
     if (const auto id = patch.attribute("id")) setNodeName(*id);
     title_.clear();
     system_ = {};
@@ -102,6 +104,7 @@ void N4Patch::readAssignment(Tree& tree, const XmlElement& element, std::string*
         const auto value = parseNumber(element.attribute(key).value_or(""));
         return value && std::isfinite(*value) ? static_cast<float>(*value) : static_cast<float>(otherwise);
     };
+    tellOfOtherAttributes(element, {"Source", "Dest", "Name", "Mode", "Min", "Max", "Active", "SourceValue"}, message);
     auto assignment = std::make_shared<Assignment>();
     assignment->sourceNumber = integerAttribute(element, "Source");
     assignment->destination = element.attribute("Dest").value_or("");

@@ -9,11 +9,6 @@ namespace {
 constexpr int maxDepth = 64;
 constexpr std::string_view blanks = " \t\r\n";
 
-bool equalIgnoringCase(std::string_view a, std::string_view b) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
-}
-
 std::string_view trimmed(std::string_view text) {
     const auto first = text.find_first_not_of(blanks);
     return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
@@ -82,6 +77,11 @@ void writeElement(std::string& out, const XmlElement& element, int depth) {
 }
 
 }  // namespace
+
+bool equalIgnoringCase(std::string_view a, std::string_view b) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
+}
 
 bool XmlElement::is(std::string_view otherName) const {
     return equalIgnoringCase(name, otherName);

@@ -24,6 +24,8 @@ struct XmlElement {
     bool operator==(const XmlElement&) const = default;
 };
 
+bool equalIgnoringCase(std::string_view a, std::string_view b);  // as names compare
+
 // Entities declared in the document are replaced, external ones are not. Null, with a message that names the line, when
 // the text isn't well-formed, deeper than 64 elements or not UTF-8.
 std::optional<XmlElement> parseXml(std::string_view utf8, std::string* message = nullptr);

@@ -51,13 +51,22 @@ void addMessage(std::string* message, const std::string& line) {
     if (message) *message += (message->empty() ? "" : "\n") + line;
 }
 
+void tellOfOtherAttributes(const XmlElement& element, std::initializer_list<std::string_view> known,
+                           std::string* message) {
+    for (const auto& attribute : element.attributes)
+        if (std::ranges::none_of(known, [&](auto key) { return equalIgnoringCase(key, attribute.first); }))
+            addMessage(message, element.name + " has no attribute \"" + attribute.first + "\"");
+}
+
 bool readParameter(kxDSP& node, const XmlElement& element, std::string* message) {
     const int index = findParameter(node, element);
     const auto refuse = [&](const char* reason) {
-        addMessage(message, node.nodeName() + ": " + element.name + " " + reason);
+        const std::string& part = node.nodeName();
+        addMessage(message, (part.empty() ? "" : part + ": ") + element.name + " " + reason);
         return false;
     };
     if (index < 0) return refuse("isn't a parameter");
+    tellOfOtherAttributes(element, {}, message);
     const ParameterRecord& record = *node.getParameterInfo(index);
     if (record.flags == fourCharCode("text")) return tell(node, index, element.text) || refuse("isn't taken");
     if (record.isDataSlot()) {

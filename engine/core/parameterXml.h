@@ -14,5 +14,8 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
 void writeParameters(kxDSP& node, XmlElement& out, const std::function<float(int index)>& valueOf);
 
 void addMessage(std::string* message, const std::string& line);
+// A part with a misspelt "Children", for one, would play none without a word.
+void tellOfOtherAttributes(const XmlElement& element, std::initializer_list<std::string_view> known,
+                           std::string* message);
 
 }  // namespace Zov::N4

@@ -77,9 +77,10 @@ TEST(PatchXml, SwitchesDebugLinesOn) {
 
 TEST(PatchXml, TellsWhatItLeavesOut) {
     TestEngine engine(
-        "<N4Part Type='Double' id='fx'><Gain>loud</Gain><Bytes>0x</Bytes><Other>1</Other></N4Part>"
-        "<N4Part Type='Thru' Children='99'/><N4Part Type='Thru' Children='-3'/><N4Part Type='Tone'/><Unheard/>");
-    for (const char* told : {"Gain isn't a number", "Bytes", "Other", "Unheard"})
+        "<N4Part Type='Double' id='fx' Child='1'><Gain Unit='dB'>loud</Gain><Bytes>0x</Bytes><Other>1</Other></N4Part>"
+        "<N4Part Type='Thru' Children='99'/><N4Part Type='Thru' Children='-3'/><N4Part Type='Tone'/><Unheard/>"
+        "<N4Assign Source='1' Dest='fx/Gain' Most='0.5'/>");
+    for (const char* told : {"Gain isn't a number", "Bytes", "Other", "Unheard", "\"Child\"", "\"Unit\"", "\"Most\""})
         EXPECT_NE(engine.message.find(told), std::string::npos) << told;
     EXPECT_EQ(engine.part(0).getParameter(0), 0.5f);
     EXPECT_EQ(engine.patch().partCount(), 4);
