@@ -8,6 +8,7 @@ class Reader {
 public:
     explicit Reader(Bytes bytes) : rest_(bytes) {}
     bool atEnd() const { return rest_.empty(); }
+    std::size_t left() const { return rest_.size(); }
     Bytes take(std::size_t length) {
         if (length > rest_.size()) throw std::runtime_error("is cut short or damaged");
         const Bytes taken = rest_.first(length);

@@ -63,7 +63,7 @@ Song parseMidiFile(Bytes bytes, double sampleRate) {
     if (file.number(4) != 0x4D546864) throw std::runtime_error("is no MIDI file");  // "MThd"
     Reader header(file.take(file.number(4)));
     const std::uint32_t format = header.number(2);
-    header.number(2);
+    int tracksToCome = static_cast<int>(header.number(2));
     const std::uint32_t division = header.number(2);
     if (format > 1) throw std::runtime_error("is a MIDI file of a kind that can't be played");
     // A negative high byte counts film frames a second, the low byte ticks a frame.
@@ -73,9 +73,14 @@ Song parseMidiFile(Bytes bytes, double sampleRate) {
 
     std::vector<Event> events;
     while (!file.atEnd()) {
-        const std::uint32_t type = file.number(4);
-        const Bytes chunk = file.take(file.number(4));
-        if (type == 0x4D54726B) readTrack(Reader(chunk), events);  // "MTrk"
+        // Some files are filled up behind their last track.
+        if (tracksToCome <= 0 && file.left() < 8) break;
+        const std::uint32_t type = file.number(4), length = file.number(4);
+        if (tracksToCome <= 0 && length > file.left()) break;
+        const Bytes chunk = file.take(length);
+        if (type != 0x4D54726B) continue;  // "MTrk"
+        readTrack(Reader(chunk), events);
+        --tracksToCome;
     }
     std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) { return a.tick < b.tick; });
 

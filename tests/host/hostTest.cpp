@@ -68,6 +68,12 @@ TEST(Song, LiftsAPedalThatTheFileLeavesDown) {
     EXPECT_EQ(song.events.back().sample, 500);
 }
 
+TEST(Song, EndsWithItsLastTrackWhateverFollows) {
+    const std::string file = chunk("MThd", {0, 0, 0, 1, 0, 96}) + chunk("MTrk", std::string("\x00\x90\x3C\x64", 4));
+    for (const std::string filling : {"\x1A", "\x1A\x1A\x1A\x1A\x1A\x1A\x1A\x1A\x1A"})
+        EXPECT_EQ(parseMidiFile(bytesOf(file + filling), 1000).events.size(), 1u);
+}
+
 TEST(Song, LeavesOutABandsDrums) {
     Song drums{.events = {{0, {0x99, 36, 100}}, {1, {0xB0, 7, 100}}}, .tempos = {}}, band = drums;
     band.events.push_back({2, {0x90, 60, 100}});
