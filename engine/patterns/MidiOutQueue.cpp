@@ -132,4 +132,9 @@ void TriggerGuard::advance(float elapsed) {
     }
 }
 
+void TriggerGuard::forget(int id) {
+    for (int i = 0; i < count_; ++i)
+        if (Entry& entry = entries_[(head_ + i) % entries_.size()]; entry.id == id) entry.age = guardTime_;
+}
+
 }  // namespace Zov::N4

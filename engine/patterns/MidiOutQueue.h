@@ -90,6 +90,7 @@ public:
     // `nearest` receives the time to the nearest trigger of that key, at most 100.
     Answer check(float time, int key, int id, float* nearest = nullptr);
     void advance(float elapsed);
+    void forget(int id);  // its next trigger is accepted
     void clear() { count_ = 0; }
     void setGuardTime(float time) { guardTime_ = time; }
 

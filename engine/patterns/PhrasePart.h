@@ -296,7 +296,9 @@ void PhrasePart::endReplaced(const Notes& notes, NumberOf numberOf) {
         const auto staysOn = [&](const auto& note) {
             return numberOf(note) == number && canBeTakenUp(note.start, note.end());
         };
-        if (std::ranges::none_of(notes, staysOn)) endNote(number);
+        if (std::ranges::any_of(notes, staysOn)) continue;
+        endNote(number);
+        guard_.forget(number);
     }
 }
 

@@ -124,6 +124,19 @@ TEST(Sequencers, ALateKeyReplacesALongNoteAndACycleInStepDoesNot) {
     }
 }
 
+TEST(Sequencers, AFingerThatSlipsDoesNotSilenceALongNote) {
+    RunningModule rig("PolyPhraseSeq");
+    for (const int pitch : {0, 7})
+        setImage(*rig, 19 + pitch / 7, polyPhrase::PolyPhrase{{0, 4}, {{0, 4, pitch}}}.image());
+    rig.noteOn(36);
+    rig.render(4 * 24000 + 240);
+    for (const int key : {37, 36}) {
+        rig.noteOn(key);
+        rig.render(480);
+    }
+    EXPECT_EQ(rig.heldNotes(), 1);
+}
+
 // A host tells of the jump with the block that follows it.
 TEST(Sequencers, PlayOnWhereTheSongCyclesInStep) {
     for (const auto& [type, key, step, note] : steppingParts)
