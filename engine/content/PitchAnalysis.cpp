@@ -106,9 +106,10 @@ float PitchAnalysis::pitchAt(double frame) const {
     const double position = frame / entryFrames;
     if (!(position >= 0 && position < static_cast<double>(entries_.size() - 1))) return entries_[0].period;
     const Entry* entry = &entries_[static_cast<std::size_t>(position)];
-    if (entry->confidence < 0) return entry->period;
-    const auto share = static_cast<float>(position - std::floor(position));
-    return entry[0].period + share * (entry[1].period - entry[0].period);
+    const float change = entry[1].period - entry[0].period;
+    // Halfway to another note or octave lies no period of the sound.
+    if (entry->confidence < 0 || std::abs(change) > 0.2f * entry->period) return entry->period;
+    return entry->period + static_cast<float>(position - std::floor(position)) * change;
 }
 
 }  // namespace Zov::N4

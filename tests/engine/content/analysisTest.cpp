@@ -151,6 +151,12 @@ TEST(PitchAnalysis, IsSteadyInABreathyTone) {
         ASSERT_NEAR(pitch.pitchAt(frame) / (rate / 520), 1, 0.005) << frame;
 }
 
+TEST(PitchAnalysis, AnswersNoPeriodBetweenTwoNotes) {
+    const PitchAnalysis pitch(std::vector<PitchAnalysis::Entry>{{100, 0.9f}, {50, 0.9f}, {52, 0.9f}});
+    EXPECT_EQ(pitch.pitchAt(200), 100);
+    EXPECT_EQ(pitch.pitchAt(256 + 128), 51);
+}
+
 // Players step through the audio by this period: it may never be 0 or no number, whatever they analyse.
 TEST(PitchAnalysis, KeepsPeriodsUsable) {
     std::mt19937 random(1);
