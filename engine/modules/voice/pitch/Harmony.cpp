@@ -60,7 +60,13 @@ float Harmony::shiftFor(float pitch, const Context& context) const {
         const int step = context.scale.stepToScale(note);
         return step != 0 && context.scale.stepToScale(note + 1) == 0 ? note + 1 : note + step;
     };
-    if (mode == Scale) return static_cast<float>(raisedIntoScale(lead + interval) - lead);
+    if (mode == Scale) {
+        int note = raisedIntoScale(lead + interval);
+        // In a scale of few notes that may be the lead's own, or lie on its other side: then the next one sings.
+        while (interval != 0 && ((note - lead) * interval <= 0 || context.scale.stepToScale(note) != 0))
+            note += interval > 0 ? 1 : -1;
+        return static_cast<float>(note - lead);
+    }
     if (mode == Chroma) return static_cast<float>(interval);
     if (mode == Fixed) return static_cast<float>(24 + interval) - pitch;
     if (context.chord < 0) return 0;

@@ -93,6 +93,8 @@ TEST(VocalHarmonizer, LeavesNoScale) {
                 const Harmony harmony(Harmony::Scale, Harmony::scaleNotes.valueFromText(note, -1));
                 const int sung = lead + static_cast<int>(harmony.shiftFor(static_cast<float>(lead), {key}));
                 EXPECT_EQ(key.stepToScale(sung), 0) << scaleNameType.valueNames()[scale] << ' ' << note << ' ' << lead;
+                EXPECT_TRUE((sung - lead) * harmony.interval > 0 || note == "Unison")
+                    << scaleNameType.valueNames()[scale] << ' ' << note << ' ' << lead;
             }
 }
 
