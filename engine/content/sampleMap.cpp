@@ -36,12 +36,12 @@ int keyIn(std::string_view text) {
 
 void setOpcode(Region& region, std::string_view name, std::string_view value) {
     if (name == "sample") region.sample = withSlashes(std::string(value).c_str());
-    if (name == "key") region.lowKey = region.highKey = region.rootKey = keyIn(value);
+    if (name == "key") region.lowKey = region.highKey = keyIn(value);
     if (name == "lokey") region.lowKey = keyIn(value);
     if (name == "hikey") region.highKey = keyIn(value);
     if (name == "lovel") region.lowVelocity = static_cast<int>(numberIn(value, 0, 127));
     if (name == "hivel") region.highVelocity = static_cast<int>(numberIn(value, 0, 127));
-    if (name == "pitch_keycenter") region.rootKey = std::max(keyIn(value), 0);
+    if (name == "key" || name == "pitch_keycenter") region.rootKey = std::max(keyIn(value), 0);
     if (name == "transpose") region.transpose = numberIn(value, -127, 127);
     if (name == "tune") region.tune = numberIn(value, -10000, 10000);
     if (name == "volume") region.volume = numberIn(value, -144, 48);
