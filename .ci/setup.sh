@@ -27,7 +27,8 @@ installMissing() {
     [ -n "$missing" ] || return 0
 
     say "Installing" $missing
-    local apt=(env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=600)
+    # Two of our commands take turns: "update" doesn't wait for another.
+    local apt=(flock -o .ci env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=600)
     if [ "$(id -u)" != 0 ]; then
         command -v sudo >/dev/null || fail "Only root can install packages and there is no sudo. As root, run:
     apt-get install" $missing
@@ -52,12 +53,16 @@ build() {
     local folder=build/$1 target=$2
     shift 2
     installMissing $(sed 's/#.*//' .ci/packages) "$(jackHeaders)"
+    mkdir -p "$folder"
+    exec 9>"$folder/lock" # two at once would build into each other
+    flock -n 9 || { say "Waiting for another command that builds $folder"; flock 9; }
     if [ ! -f "$folder/build.ninja" ]; then
         say "Configuring $folder"
         cmake --log-level=NOTICE -G Ninja -B "$folder" "$@"
     fi
     say "Building $folder"
     cmake --build "$folder" --target "$target" -j "$jobs"
+    exec 9>&-
 }
 
 # buildRelease PROGRAM: builds build/play/PROGRAM at its fastest; silent when nothing has changed since.
