@@ -149,11 +149,15 @@ TEST_F(CommandLine, WrongOnesSaySoAndLeaveEveryFileAsItWas) {
 }
 
 TEST_F(CommandLine, ExplainThemselvesInAnyFolder) {
+    const path link = current_path() / "link";
     current_path(root_ / "host");
     for (const std::string command : {"play", "hear", "test", "fuzz", "bench", ".ci/run"}) {
         const Outcome help = enter("../" + command + " --help");
         EXPECT_TRUE(succeeds(help));
         EXPECT_NE(help.text.find(command), help.text.npos);
+        create_symlink(root_ / command, link);
+        EXPECT_EQ(enter(link.string() + " --help").text, help.text);
+        remove(link);
     }
 }
 
