@@ -7,11 +7,6 @@
 
 namespace {
 
-std::string trimmed(const std::string& text) {
-    const std::size_t start = text.find_first_not_of(' ');
-    return start == text.npos ? "" : text.substr(start, text.find_last_not_of(' ') + 1 - start);
-}
-
 // "70%": a share of 0..1.
 std::string percent(double share) {
     return formatNumber("%.0f%%", share * 100);
@@ -43,7 +38,7 @@ std::string kxParameterTypePan::getValueText(float x) const {
 }
 
 float kxParameterTypePan::valueFromText(const std::string& text, float current) const {
-    const std::string word = trimmed(text);
+    const std::string word(trimmed(text));
     if (word.empty()) return current;
     const auto letter = [&word](char wanted) { return (word[0] | 0x20) == (wanted | 0x20); };
     const std::size_t digit = word.find_first_of("0123456789");
@@ -62,7 +57,7 @@ std::string kxParameterTypeNote::getValueText(float x) const {
 }
 
 float kxParameterTypeNote::valueFromText(const std::string& text, float current) const {
-    const std::string word = trimmed(text);
+    const std::string_view word = trimmed(text);
     for (int note = first_; note <= first_ + steps_; ++note) {
         const std::string name = getValueText(valueOfStep(note));
         const auto same = [](char a, char b) { return std::toupper(a) == std::toupper(b); };

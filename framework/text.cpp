@@ -6,6 +6,12 @@
 #include <cstdarg>
 #include <cstdio>
 
+namespace {
+
+constexpr std::string_view blanks = " \t\r\n";
+
+}  // namespace
+
 // Understands what number formats are made of here: text, "%%", and one %[+][.digits]f or %[+]d.
 std::string formatNumber(const char* format, double value) {
     std::string text;
@@ -32,12 +38,17 @@ std::string formatNumber(const char* format, double value) {
 }
 
 std::optional<double> parseNumber(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
     if (text.starts_with('+')) text.remove_prefix(1);
     double number = 0;
     const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
     if (result.ec != std::errc() || std::isnan(number)) return std::nullopt;
     return number;
+}
+
+std::string_view trimmed(std::string_view text) {
+    const std::size_t start = std::min(text.find_first_not_of(blanks), text.size());
+    return text.substr(start, text.find_last_not_of(blanks) + 1 - start);
 }
 
 int formatString(char* buffer, std::size_t size, const char* format, ...) {

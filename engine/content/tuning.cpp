@@ -32,18 +32,11 @@ private:
     std::vector<char> bytes_;
 };
 
-std::string_view trimmed(std::string_view text) {
-    const std::size_t start = std::min(text.find_first_not_of(" \t"), text.size());
-    return text.substr(start, text.find_last_not_of(" \t") + 1 - start);
-}
-
 std::vector<std::string_view> linesOf(std::string_view text) {
     std::vector<std::string_view> lines;
     while (!text.empty()) {
         const std::size_t length = std::min(text.find('\n'), text.size());
-        std::string_view line = text.substr(0, length);
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        lines.push_back(trimmed(line));
+        lines.push_back(trimmed(text.substr(0, length)));
         text.remove_prefix(std::min(length + 1, text.size()));
     }
     return lines;

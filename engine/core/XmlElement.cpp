@@ -3,16 +3,12 @@
 #include <QXmlStreamReader>
 #include <algorithm>
 
+#include "framework/text.h"
+
 namespace Zov::N4 {
 namespace {
 
 constexpr int maxDepth = 64;
-constexpr std::string_view blanks = " \t\r\n";
-
-std::string_view trimmed(std::string_view text) {
-    const auto first = text.find_first_not_of(blanks);
-    return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
-}
 
 bool readElement(QXmlStreamReader& reader, XmlElement& element, int depth) {
     if (depth > maxDepth) reader.raiseError("elements are nested too deeply");

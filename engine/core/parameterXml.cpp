@@ -1,6 +1,7 @@
 #include "engine/core/parameterXml.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 
 #include "framework/keyedData.h"
@@ -18,7 +19,8 @@ std::string toHex(std::span<const char> bytes) {
     return hex;
 }
 
-std::optional<std::string> fromHex(std::string_view hex) {
+std::optional<std::string> fromHex(std::string hex) {
+    std::erase_if(hex, [](unsigned char c) { return std::isspace(c); });
     const auto digit = [](char c) {
         return c >= '0' && c <= '9'   ? c - '0'
                : c >= 'A' && c <= 'F' ? c - 'A' + 10
@@ -68,7 +70,9 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
     if (index < 0) return refuse("isn't a parameter");
     tellOfOtherAttributes(element, {}, message);
     const ParameterRecord& record = *node.getParameterInfo(index);
-    if (record.flags == fourCharCode("text")) return tell(node, index, element.text) || refuse("isn't taken");
+    if (record.flags == fourCharCode("text"))  // a file's path may stand on a line of its own
+        return tell(node, index, element.text) || tell(node, index, std::string(trimmed(element.text))) ||
+               refuse("isn't taken");
     if (record.isDataSlot()) {
         const auto bytes = fromHex(element.text);
         if (!bytes) return refuse("holds something other than hexadecimal bytes");

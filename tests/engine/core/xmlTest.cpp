@@ -93,6 +93,14 @@ TEST(PatchXml, TellsWhatItLeavesOut) {
     EXPECT_EQ(engine.patch().partCount(), 4);
 }
 
+TEST(PatchXml, TakesBytesFromSeveralLinesAndTextsAsTheyAre) {
+    TestEngine engine(
+        "<N4Part Type='Double'><Bytes>\n  00 ff\n  7A\n</Bytes></N4Part>"
+        "<N4Part Type='Double'><Text> a name\n</Text></N4Part>");
+    EXPECT_EQ(engine.part(0).text, std::string("\x00\xFF\x7A", 3));
+    EXPECT_STREQ(engine.part(1).text.c_str(), " a name\n");
+}
+
 TEST(PatchXml, TellsOfNumbersThatAreNotTakenAsWritten) {
     for (const auto& [number, told] : std::vector<std::pair<std::string, std::string>>{
              {"0,5", "fx: Gain isn't a number"},

@@ -46,7 +46,8 @@ struct Sequencer : RunningModule {
 TEST(SliceSequencer, PlaysALoopInTheSongsTempoAndReordersIt) {
     const std::string file = writeFourBeats();
     RunningModule rig("<N4Part Type='SliceSequencer' Children='1'><IMPORT_REXFILE>" + file +
-                      "</IMPORT_REXFILE></N4Part><N4Part Type='SlicePlayer'><Content>" + file + "</Content></N4Part>");
+                      "</IMPORT_REXFILE></N4Part><N4Part Type='SlicePlayer'><Content>\n" + file +
+                      "\n</Content></N4Part>");  // a line of its own
     rig.noteOn(36);
     const Numbers straight{300, 600, 900, 1200};
     EXPECT_EQ(pitchesOfBar(rig), straight);
