@@ -19,7 +19,7 @@ const char* numbered(const char* text, int number) {
 std::vector<ParameterRecord> expandedTable(int count, std::initializer_list<ParameterRecord> rows) {
     std::vector<ParameterRecord> table;
     for (const ParameterRecord* row = rows.begin(); row != rows.end(); ++row) {
-        const bool repeats = std::string_view(row->key).find('%') != std::string_view::npos;
+        const bool repeats = row->key && std::string_view(row->key).find('%') != std::string_view::npos;
         const int end = !repeats ? row->index + 1 : row + 1 == rows.end() ? count : row[1].index;
         for (int index = row->index; index < end; ++index) {
             ParameterRecord& made = table.emplace_back(*row);
