@@ -18,7 +18,7 @@ struct PatchState {
     Relaxed<std::int32_t> keyswitch = -1;            // negative: none
     Relaxed<float> sendsOn = 1.0f, outputOn = 1.0f;  // on from 0.5
     std::int32_t spare = 0;
-    Relaxed<float> mainGain = 1.0f, sendGain = 1.0f;  // applied by every part's output block
+    Relaxed<float> mainGain = 1.0f, sendGain = 1.0f;  // applied by output blocks, which only FilterGroup has
     PatchModulationRow rows[2];
     Relaxed<std::int32_t> monoOverride = 0;   // 0 the part decides, 1 poly, 2 mono
     Relaxed<std::int32_t> glideOverride = 0;  // 0 the part decides, else its glide mode + 1
