@@ -218,6 +218,8 @@ bool PresetBrowser::attachMenu(QMenu* menu, int callerId, unsigned variantMask) 
         action->setChecked(isCurrent);
     };
     std::map<QString, QMenu*> menus{{"", menu}};  // by folder
+    std::map<QString, int> alike;                 // how many entries of a menu would read the same
+    for (const PresetItem& item : items_) ++alike[item.folder + item.name];
     for (int index = 0; index < itemCount(); ++index) {
         const PresetItem& item = items_[index];
         QMenu* parent = menu;
@@ -230,10 +232,12 @@ bool PresetBrowser::attachMenu(QMenu* menu, int callerId, unsigned variantMask) 
             }
             parent = child;
         }
+        const QString whole = item.file.mid(item.file.startsWith(item.folder) ? item.folder.size() : 0);
+        const QString& name = alike[item.folder + item.name] > 1 ? whole : item.name;
         for (int variant = 0; variant < variantCount(); ++variant) {
             if (!(variantMask >> variant & 1)) continue;
             const int position = index * variantCount() + variant;
-            QAction* action = parent->addAction(item.name + variants_[variant]);
+            QAction* action = parent->addAction(name + variants_[variant]);
             action->setData(position);
             mark(action, position == current);
         }

@@ -14,7 +14,7 @@
 #include "framework/realtime.h"
 
 // A preset's path is the one that menus show, relative to the folder and without extension. Every name in it ends
-// before its first dot, so that several files may share a path.
+// before its first dot, so that several files may share a path; menus then show whole names.
 //
 // Each preset can be loaded in several ways, its variants, told apart by the ending of their menu entries; a mask has a
 // bit for each of those to offer. Callers, such as two preset displays, each have a current preset, known by their

@@ -137,7 +137,7 @@ TEST_F(Presets, LeadNowhereElse) {
 }
 
 TEST_F(Presets, FillAMenu) {
-    make("Bass/Deep/A.tfx|Bass/B.tfx|C.tfx");
+    make("Bass/Deep/A.tfx|Bass/B.tfx|Bass/Lead 1.0.tfx|Bass/Lead 1.1.tfx|C.2.tfx|Vol. 1/D.tfx|Vol. 2/D.tfx");
     browser->setCurrentItem(0, "Bass/B");
     ZelkMenu menu;
     for (int opened = 0; opened < 2; ++opened) {
@@ -152,7 +152,7 @@ TEST_F(Presets, FillAMenu) {
         }
         return result.trimmed();
     };
-    EXPECT_EQ(text(text, menu).toStdString(), "*Bass(Deep(A) *B) C");
+    EXPECT_EQ(text(text, menu).toStdString(), "*Bass(Deep(A) *B Lead 1.0 Lead 1.1) Vol(Vol. 1/D Vol. 2/D) C");
     QAction* chosen = menu.actions().first()->menu()->actions().first()->menu()->actions().first();
     chosen->trigger();
     EXPECT_EQ(loaded, "Bass/Deep/A.tfx");
