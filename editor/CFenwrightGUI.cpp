@@ -75,9 +75,12 @@ QWidget& CFenwrightGUI::pluginFrame() const {
 
 void CFenwrightGUI::editRootParameter(int index, double value) {
     kxDSP* root = router().root();
+    const float before = root->getParameter(index);
     root->setParameter(index, static_cast<float>(value));  // which holds it to 0..1
-    if (controller_->display) controller_->display->someValueChanged(root, index);
-    router().editParameter(root, index, root->getParameter(index));
+    const float now = root->getParameter(index);
+    // An envelope's handle that is dragged straight up asks for its time too.
+    if (controller_->display && now != before) controller_->display->someValueChanged(root, index);
+    router().editParameter(root, index, now);
 }
 
 void CFenwrightGUI::reparent(void* hostWindow, int dx, int dy) {

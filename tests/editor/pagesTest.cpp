@@ -3,6 +3,7 @@
 #include <QtWidgets/QMenu>
 
 #include "editor/MorphControl.h"
+#include "editor/MultiPurposeDisplay.h"
 #include "editor/Page.h"
 #include "kxQtGUI/kxEnvelope.h"
 #include "synth/dataKeys.h"
@@ -66,6 +67,11 @@ TEST_F(PageTest, DraggedEnvelopesReachTheHost) {
             if (!event.startsWith("read")) events += event.section(' ', 0, 1);
         EXPECT_EQ(events.join(", ").toStdString(), row.logged) << row.envelope << " " << row.handle;
     }
+
+    auto& first = *find<kxEnvelope>("Env1");
+    const QPoint sustain = handle(first, 3);
+    drag(first, sustain, sustain - QPoint(0, 5));
+    EXPECT_EQ(editor->headerDisplay().layer(1).text.section(':', 0, 0), root->getParameterInfo(53)->label);
 
     auto& envelope = *find<kxEnvelope>("Env4");
     const QPoint place = envelope.mapTo(editor, handle(envelope, 4));
