@@ -61,10 +61,11 @@ PitchAnalysis::PitchAnalysis(const Sample& sample) : Metadata(tag) {
     const auto isVoiced = [](const Entry& found) { return found.confidence > 0.5f; };
 
     entries_.resize(sample.frames / entryFrames + 1);
-    float period = rate / 200;
+    float period = rate / 200;  // until one is found
     for (std::size_t i = 0; i < entries_.size(); ++i) {
         const int frame = static_cast<int>(i) * entryFrames;
         Entry found = search(&middle[startAround(frame / step, middleSize)], step);
+        // The highest rate counts well within its reach, the lowest from where the middle one's ends.
         if (isVoiced(found) && found.period < 0.7f * reach * static_cast<float>(fineStep)) {
             const int start = startAround(frame / fineStep, sample.frames / fineStep) * fineStep;
             sumSampleBlocks(sample, start, std::min(length * fineStep, sample.frames - start), high.data());
@@ -75,7 +76,7 @@ PitchAnalysis::PitchAnalysis(const Sample& sample) : Metadata(tag) {
             const Entry higher = search(high.data(), fineStep);
             // Where both find the same period, the middle rate is the steadier: it hears less noise. A strong overtone
             // isn't the note: after its period the sound repeats itself less exactly.
-            const float periods = found.period / higher.period;
+            const float periods = found.period / higher.period;  // that the middle rate took for one
             if (isVoiced(higher) && periods > 1.5f && std::abs(periods - std::round(periods)) < 0.2f &&
                 higher.confidence > 0.96f * correlator.correlationAt(found.period / static_cast<float>(fineStep)))
                 found = higher;

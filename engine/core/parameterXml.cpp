@@ -79,8 +79,8 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
         return node.setData(index, bytes->data(), static_cast<int>(bytes->size())) || refuse("isn't taken");
     }
     const auto value = parseNumber(element.text);
-    const bool isWhole = element.text.find_first_not_of("0123456789.eE+- \t\r\n") == std::string::npos;  // not "0,5"
-    if (!value || !std::isfinite(*value) || !isWhole) return refuse("isn't a number");
+    const bool isNumber = element.text.find_first_not_of("0123456789.eE+- \t\r\n") == std::string::npos;  // not "0,5"
+    if (!value || !std::isfinite(*value) || !isNumber) return refuse("isn't a number");
     node.setParameter(index, static_cast<float>(std::clamp(*value, 0.0, 1.0)));
     return (*value >= 0 && *value <= 1) || refuse("isn't between 0 and 1");
 }

@@ -7,8 +7,8 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/FixedPhase.h"
-#include "engine/dsp/frameLength.h"
 #include "engine/dsp/sines.h"
+#include "engine/dsp/standardFrames.h"
 
 namespace Zov::N4 {
 namespace {
@@ -101,7 +101,7 @@ private:
         voice->note = event.data1;
         voice->phase = 0;
         voice->cycles = 440 * std::exp2((note - 69) / 12) / sampleRate_;
-        voice->frame = frameLength(sampleRate_);
+        voice->frame = standardFrames(sampleRate_);
         voice->bellFade = std::pow(0.999f, voice->frame);
         voice->amplitude = voice->bell = velocity * velocity / (127 * 127);
         voice->fade = 1;

@@ -7,7 +7,7 @@
 #include "engine/core/commonTypes.h"
 #include "engine/core/registry.h"
 #include "engine/dsp/Noise.h"
-#include "engine/dsp/frameLength.h"
+#include "engine/dsp/standardFrames.h"
 #include "engine/modules/instruments/players/LoopingSampleReader.h"
 #include "engine/modules/instruments/players/PlayedFile.h"
 
@@ -39,7 +39,7 @@ public:
         std::ranges::fill(line_, 0.0f);
         period_ = sampleRate / (440 * std::exp2((note - 69) / 12.0));
         running_ = {Noise(seed), static_cast<float>(event.data2 * event.data2 + 127) * zone.gain * 0.00002f};
-        frame_ = frameLength(sampleRate);
+        frame_ = standardFrames(sampleRate);
         fade_ = std::pow(0.99999f, frame_);
     }
 

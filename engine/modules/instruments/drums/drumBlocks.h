@@ -10,7 +10,7 @@
 #include "engine/dsp/FixedPhase.h"
 #include "engine/dsp/Lanes.h"
 #include "engine/dsp/Noise.h"
-#include "engine/dsp/frameLength.h"
+#include "engine/dsp/standardFrames.h"
 #include "engine/modules/instruments/drums/DrumWaves.h"
 
 namespace Zov::N4 {
@@ -26,7 +26,7 @@ struct DrumStart {
     // For each frame of a way from 0 to 1.
     float rampStep(float seconds) const { return seconds * sampleRate > 1 ? 1 / (seconds * sampleRate) : 1; }
     // Noise is read by frames, which makes it a little higher at 48 than at 44.1 kHz, but not at their multiples.
-    float noiseSpeed() const { return frameLength(sampleRate); }
+    float noiseSpeed() const { return standardFrames(sampleRate); }
 
     float sampleRate;
     float pitch;             // ratio

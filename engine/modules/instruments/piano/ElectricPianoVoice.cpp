@@ -1,7 +1,7 @@
 #include "engine/modules/instruments/piano/ElectricPianoVoice.h"
 
-#include "engine/dsp/frameLength.h"
 #include "engine/dsp/sines.h"
+#include "engine/dsp/standardFrames.h"
 
 // All curves are by ear.
 namespace Zov::N4::Piano {
@@ -78,7 +78,7 @@ void ElectricPianoVoice::startPickups(float key, float nearness, const Settings&
     p.magneticGain = on * p.gap * x[PickupType];
     p.staticGain = on * (0.2f * p.gap + 0.002f) * (1 - x[PickupType]);
     p.mean = -p.magneticGain / (p.height * p.height + p.gap);  // of the tine at rest
-    p.meanShare = 0.01f * frameLength(s.sampleRate);
+    p.meanShare = 0.01f * standardFrames(s.sampleRate);
 }
 
 void ElectricPianoVoice::startHammer(float key, int seed, const Settings& s) {

@@ -6,8 +6,8 @@
 
 namespace Zov::N4 {
 
-// In frames of 44.1 or 48 kHz: 1 there and below, a half at twice these rates.
-inline float frameLength(float sampleRate) {
+// How many frames of 44.1 or 48 kHz one frame lasts: 1 there and below, a half at twice these rates.
+inline float standardFrames(float sampleRate) {
     return 1 / std::max(1.0f, std::round(sampleRate / 46000));
 }
 
