@@ -16,6 +16,8 @@
 // One row of a module's parameter table. Tables are static and constant; a module whose records change keeps copies of
 // its own and answers them from getParameterInfo().
 struct ParameterRecord {
+    static constexpr int text = fourCharCode("text");
+
     int index;
     const char* key;  // name in patches, automation and paths; null for a gap
     int flags;        // 0, `text` a data slot, `butn` a momentary button, or a module's own small group number
@@ -27,7 +29,7 @@ struct ParameterRecord {
     int spare[2] = {};
 
     // Set as data under its index, not as a value.
-    bool isDataSlot() const { return flags == fourCharCode("text") || (key && !type); }
+    bool isDataSlot() const { return flags == text || (key && !type); }
 };
 
 namespace Zov::N4 {

@@ -70,9 +70,11 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
     if (index < 0) return refuse("isn't a parameter");
     tellOfOtherAttributes(element, {}, message);
     const ParameterRecord& record = *node.getParameterInfo(index);
-    if (record.flags == fourCharCode("text"))  // a file's path may stand on a line of its own
-        return tell(node, index, element.text) || tell(node, index, std::string(trimmed(element.text))) ||
+    if (record.flags == ParameterRecord::text) {
+        const std::string bare(trimmed(element.text));  // a file's path may stand on a line of its own
+        return tell(node, index, element.text) || (bare != element.text && tell(node, index, bare)) ||
                refuse("isn't taken");
+    }
     if (record.isDataSlot()) {
         const auto bytes = fromHex(element.text);
         if (!bytes) return refuse("holds something other than hexadecimal bytes");
@@ -94,8 +96,9 @@ void writeParameters(kxDSP& node, XmlElement& out, const std::function<float(int
             continue;
         }
         const auto bytes = node.savedData(i);
-        const std::string text =
-            record->flags == fourCharCode("text") ? textOf(bytes.data(), static_cast<int>(bytes.size())) : toHex(bytes);
+        const std::string text = record->flags == ParameterRecord::text
+                                     ? textOf(bytes.data(), static_cast<int>(bytes.size()))
+                                     : toHex(bytes);
         if (!text.empty()) out.addChild(record->key, text);
     }
 }

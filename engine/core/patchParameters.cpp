@@ -14,7 +14,6 @@ const kxParameterTypeString mono{"Part|Poly|Mono"}, glideMode{"Part|Off|Legato|O
 const kxParameterTypeFloat glideTime{0, 200, "%.0f", "%"};
 const kxParameterTypePan pan;
 const kxParameterTypeOff123 keyswitch{"-", 32};
-constexpr int text = fourCharCode("text");
 
 using Lfo = ModulatorParams;
 using Matrix = ModMatrix;

@@ -21,7 +21,7 @@ const ParameterRecord parameters[] = {
     {Formant,    "Formant",    0, 0.5f,  "Formant",    &percentType, "e.g. Body size"},
     {Damping,    "Damping",    0, 0.95f, "Damping",    &percentType, "e.g. String thickness"},
     {Inharmonic, "Inharmonic", 0, 0,     "Inharmonic", &percentType, "Harmonic stretch amount"},
-    {Content,    "Content",    fourCharCode("text"), 0},
+    {Content,    "Content",    text, 0},
 };
 // clang-format on
 

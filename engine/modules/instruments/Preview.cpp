@@ -19,10 +19,13 @@ const kxParameterTypeInt pitchType(-12, 24, "%+d", "Semi"), outType(1, 31);
 const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
 
 const ParameterRecord parameters[] = {
-    {Play, "Play", 0, 0, "Play", &playType},        {Pitch, "Pitch", 0, 0.5f, "Pitch", &pitchType},
-    {Level, "Level", 0, 0.5f, "Level", &levelType}, {Sync, "Sync", 0, 1, "Sync", &onOffType},
-    {Duck, "Duck", 0, 0, "Duck", &onOffType},       {Out, "Out", 0, 0, "Output", &outType},
-    {Content, "Content", fourCharCode("text"), 0},
+    {Play, "Play", 0, 0, "Play", &playType},
+    {Pitch, "Pitch", 0, 0.5f, "Pitch", &pitchType},
+    {Level, "Level", 0, 0.5f, "Level", &levelType},
+    {Sync, "Sync", 0, 1, "Sync", &onOffType},
+    {Duck, "Duck", 0, 0, "Duck", &onOffType},
+    {Out, "Out", 0, 0, "Output", &outType},
+    {Content, "Content", text, 0},
 };
 
 // Data keys beyond the table.

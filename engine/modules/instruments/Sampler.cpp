@@ -50,7 +50,7 @@ private:
 };
 
 const SynthTable& table() {
-    static const SynthTable made = synthTable("Content", fourCharCode("text"));
+    static const SynthTable made = synthTable("Content", ParameterRecord::text);
     return made;
 }
 

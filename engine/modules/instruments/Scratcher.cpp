@@ -37,7 +37,7 @@ struct Parameters {
         const char* const formats[PerSlot] = {"Pos_%.3d", "Fade%.3d", "Name%.3d"};
         for (int i = 0; i < slotCount * PerSlot; ++i) {
             formatString(keys[i], sizeof keys[i], formats[i % PerSlot], i / PerSlot);
-            records[FirstSlot + i] = {FirstSlot + i, keys[i], fourCharCode("text"), 0};
+            records[FirstSlot + i] = {FirstSlot + i, keys[i], text, 0};
         }
     }
     char keys[slotCount * PerSlot][8];
@@ -48,7 +48,7 @@ struct Parameters {
         {Speed,    "Speed",    0, 0.5f, "Speed",             &speedType},
         {Pitch,    "Pitch",    0, 0.5f, "Pitch",             &pitchType},
         {VelPitch, "VelPitch", 0, 0.5f, "Velocity To Pitch", &percentType},
-        {Content,  "Content",  fourCharCode("text"), 0},
+        {Content,  "Content",  text, 0},
     };
     // clang-format on
 };

@@ -23,7 +23,6 @@ const kxParameterTypedB levelType(-100, 12, "%+.1f", "dB");
 const N4EnvelopeTime attackType(100), decayType(30);
 
 using P = Stretcher;
-constexpr int text = fourCharCode("text");
 
 const ParameterRecord parameters[] = {
     {P::Pitch, "Pitch", 0, 0.5f, "Pitch", &pitchType},

@@ -28,7 +28,7 @@ const ParameterRecord parameters[] = {
     {8,        "Drawbar9", 0, 0, "1'",        &drawbarType},
     {Leakage,  "Leakage",  0, 0, "Leakage",   &percentType},
     {KeyClick, "KeyClick", 0, 0, "Key Click", &onOffType},
-    {Content,  "Content",  fourCharCode("text"), 0},
+    {Content,  "Content",  text, 0},
 };
 // clang-format on
 

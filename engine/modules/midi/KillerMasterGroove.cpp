@@ -17,7 +17,6 @@ namespace {
 enum { AccentDepth, GrooveDepth, Dummy1, Dummy2, AccentPattern, GroovePattern, AccentName, GrooveName, ParameterCount };
 enum { Template = 9, ScaledTemplate, TemplateRecord, BuiltInTemplate, EditStep = 14 };  // further data keys
 
-constexpr int text = fourCharCode("text");
 constexpr int updated = fourCharCode("updt");
 
 // clang-format off

@@ -14,7 +14,6 @@ namespace {
 
 using P = LanePlayback;
 
-constexpr int text = fourCharCode("text");
 constexpr int lastFirstLane = laneCount - visibleLanes;
 
 const kxParameterTypeString modeType{"Constnt|Key Held|Key Trig"};

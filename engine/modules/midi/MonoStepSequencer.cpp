@@ -25,8 +25,6 @@ const kxParameterTypeString pageType{"1-16|17-32|33-48|49-64"};
 const kxParameterTypeInt firstLaneType{0, laneCount - shownRows};
 const kxParameterTypeInt patternType{0, 12};
 
-constexpr int text = fourCharCode("text");
-
 // clang-format off
 const auto parameters = expandedTable(P::ParameterCount, {
     {P::Active,              "Active",                   0,    1,    "Modul Active",        &onOffType},

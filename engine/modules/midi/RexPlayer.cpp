@@ -18,8 +18,6 @@ namespace {
 
 using P = RexPlayback;
 
-constexpr int text = fourCharCode("text");
-
 const kxParameterTypeString splitType{
     "Loop Only|Loop from C0|Loop from C1|Loop from C2|Loop from C3|Loop from C4|Loop from C5|Slices Only"};
 const kxParameterTypeString swingType{"1/32|1/16|1/8|1/4"};

@@ -16,8 +16,6 @@ namespace {
 
 using P = SlicePlayback;
 
-constexpr int text = fourCharCode("text");
-
 const kxParameterTypeString quantizeGridType{"1/32|1/16T|1/16|1/8T"};
 const kxParameterTypeInt variationType{0, 11};
 const kxParameterTypeInt keyShiftType{0, 127};

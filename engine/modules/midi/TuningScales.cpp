@@ -35,8 +35,8 @@ const ParameterRecord parameters[] = {
     {Select,   "Select",   0, 0,             "Select Scale", &selectType},
     {ScaleA,   "ScaleA",   0, 0},
     {ScaleB,   "ScaleB",   0, 0},
-    {CommentA, "CommentA", fourCharCode("text"), 0},
-    {CommentB, "CommentB", fourCharCode("text"), 0},
+    {CommentA, "CommentA", text, 0},
+    {CommentB, "CommentB", text, 0},
 };
 // clang-format on
 

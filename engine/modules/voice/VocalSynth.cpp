@@ -29,7 +29,7 @@ const ParameterRecord parameters[] = {
     {Test1, "Test1", 0, 0.25f, "a", &percentType},
     {Test2, "Test2", 0, 0.25f, "b", &percentType},
     {Test3, "Test3", 0, 0.25f, "fric filt", &percentType},
-    {Text, "PhonemeSequence", fourCharCode("text"), 0},
+    {Text, "PhonemeSequence", text, 0},
 };
 
 constexpr int firstPhonemeKey = 79, firstConsonantNote = 67;

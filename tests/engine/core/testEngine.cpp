@@ -12,7 +12,7 @@ namespace {
 const kxParameterTypePercent percent;
 const ParameterRecord records[] = {
     {0, "Gain", 0, 0.5f, "Gain", &percent},
-    {1, "Text", fourCharCode("text"), 0, "Text"},
+    {1, "Text", ParameterRecord::text, 0, "Text"},
     {2, "Bytes", 0, 0},
 };
 

@@ -11,8 +11,6 @@ namespace {
 
 using namespace SynthParameter;
 
-constexpr int text = fourCharCode("text");
-
 const kxParameterTypeNote noteType;
 const kxParameterTypeInt fadeType{0, 127}, velocityType{1, 126};
 const kxParameterTypeInt octaveType{-4, 8, "%+d", "oct"}, semitonesType{-12, 24, "%+d", "semi"};
