@@ -17,6 +17,20 @@ N4Effect::N4Effect(kxDSP* owner, kxStreamInfo* stream, std::span<const Parameter
     if (stream) readStream();
 }
 
+void N4Effect::showWhileOn(int switchIndex, const ParameterRecord& record) {
+    switchIndex_ = switchIndex;
+    whileOn_ = &record;
+}
+
+void N4Effect::setParameter(int index, float value) {
+    kxDSP::setParameter(index, value);
+    if (whileOn_ && index == switchIndex_) reportAgain(whileOn_->index);
+}
+
+const ParameterRecord* N4Effect::getParameterInfo(int index) {
+    return whileOn_ && index == whileOn_->index && stepOf(switchIndex_) ? whileOn_ : kxDSP::getParameterInfo(index);
+}
+
 void N4Effect::readStream() {
     sampleRate_ = stream_->sampleRate();
     maxBlockSize_ = std::max(stream_->maxBlockSize(), 1);

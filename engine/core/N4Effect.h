@@ -44,10 +44,16 @@ public:
     N4Effect(kxDSP* owner, kxStreamInfo* stream, std::span<const ParameterRecord> parameters = {}, int shown = -1);
 
     bool prepare(kxStreamInfo* stream) override;  // reset(), update(), settle()
+    void setParameter(int index, float value) override;
+    const ParameterRecord* getParameterInfo(int index) override;
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override;
     void tempoChanged(int, double) override { changed(); }
 
 protected:
+    // From the constructor. While the switch is on, the record, which is only borrowed, stands in place of the table's
+    // with the same index, as for a rate in notes once it is synced to the song.
+    void showWhileOn(int switchIndex, const ParameterRecord& record);
+
     // Sizes the buffers for sampleRate_ and forgets the past. The only one that may allocate.
     virtual void reset() {}
     // Computes all targets and coefficients from the stored values; before a block when anything has changed.
@@ -88,6 +94,8 @@ private:
     void readStream();
     void settleAll();
 
+    int switchIndex_ = -1;
+    const ParameterRecord* whileOn_ = nullptr;
     State state_ = State::Prepared;
     int silentFrames_ = 0;  // since the tail started
 };

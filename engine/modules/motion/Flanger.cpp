@@ -29,16 +29,11 @@ const ParameterRecord syncedRate{Rate, "Rate", 0, 0.5f, "Rate", &lfoNoteValues.t
 
 class Flanger final : public N4Effect {
 public:
-    Flanger(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Rate && stepOf(Sync) ? &syncedRate : N4Effect::getParameterInfo(index);
-    }
+    Flanger(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) { showWhileOn(Sync, syncedRate); }
 
     void setParameter(int index, float x) override {
         if (index == Feedback) isFeedbackCapped_ = false;
         N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Rate);
     }
 
     void tempoChanged(int flags, double jump) override {

@@ -39,16 +39,7 @@ constexpr float ln100 = 4.605f;
 
 class Phaser final : public N4Effect {
 public:
-    Phaser(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Rate && stepOf(Sync) ? &syncedRate : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Rate);
-    }
+    Phaser(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) { showWhileOn(Sync, syncedRate); }
 
 private:
     void reset() override {

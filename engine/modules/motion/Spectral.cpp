@@ -62,15 +62,8 @@ constexpr float shut = 1e-8f;  // the gain of a band that is gated or dropped
 
 class Spectral final : public N4Effect {
 public:
-    Spectral(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Rate && stepOf(Sync) ? &syncedRate : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Rate);
+    Spectral(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+        showWhileOn(Sync, syncedRate);
     }
 
     const void* getData(int key, int& length) override {

@@ -59,15 +59,8 @@ Sweep sweepOf(int model, float depth) {  // by ear
 
 class VintagePhaser final : public N4Effect {
 public:
-    VintagePhaser(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Offset && stepOf(OffsetType) != 0 ? &rateOffset : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == OffsetType) reportAgain(Offset);
+    VintagePhaser(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+        showWhileOn(OffsetType, rateOffset);
     }
 
 private:

@@ -31,15 +31,8 @@ const RegisteredModule<VintageTremolo> registered("VintageTremolo", EffectModule
 
 }  // namespace
 
-VintageTremolo::VintageTremolo(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-const ParameterRecord* VintageTremolo::getParameterInfo(int index) {
-    return index == Rate && stepOf(Sync) ? &syncedRate : N4Effect::getParameterInfo(index);
-}
-
-void VintageTremolo::setParameter(int index, float x) {
-    N4Effect::setParameter(index, x);
-    if (index == Sync) reportAgain(Rate);
+VintageTremolo::VintageTremolo(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+    showWhileOn(Sync, syncedRate);
 }
 
 void VintageTremolo::reset() {

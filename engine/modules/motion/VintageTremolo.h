@@ -11,9 +11,6 @@ public:
 
     VintageTremolo(kxDSP* owner, kxStreamInfo* stream);
 
-    const ParameterRecord* getParameterInfo(int index) override;
-    void setParameter(int index, float x) override;
-
 private:
     void reset() override;
     void update() override;

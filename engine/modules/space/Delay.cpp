@@ -72,15 +72,8 @@ template <bool isDynamic>
 class StereoDelay final : public N4Effect {
 public:
     StereoDelay(kxDSP* owner, kxStreamInfo* stream)
-        : N4Effect(owner, stream, isDynamic ? std::span<const ParameterRecord>(dynamicParameters) : plainParameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Time && isSynced() ? &syncedTime : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Time);
+        : N4Effect(owner, stream, isDynamic ? std::span<const ParameterRecord>(dynamicParameters) : plainParameters) {
+        showWhileOn(Sync, syncedTime);
     }
 
     bool setData(int key, const void*, int) override {
@@ -90,7 +83,6 @@ public:
     }
 
 private:
-    bool isSynced() { return getParameter(Sync) >= 0.5f; }
     int longest() const { return framesOf(4); }
 
     void reset() override {
@@ -101,8 +93,9 @@ private:
 
     void update() override {
         const float ratio = getParameter(Ratio);
-        const float frames = isSynced() ? syncedLength(*stream_, longDelayNoteValues.at(getParameter(Time)), longest())
-                                        : fittedLength(realValue(Time) * 0.001f * sampleRate_, longest());
+        const float frames = stepOf(Sync)
+                                 ? syncedLength(*stream_, longDelayNoteValues.at(getParameter(Time)), longest())
+                                 : fittedLength(realValue(Time) * 0.001f * sampleRate_, longest());
         line_.taps.aimAt(EchoOffsets::atRatio(frames, ratio));
         line_.taps.request();
 

@@ -59,21 +59,14 @@ struct Limiter {
 
 class FinalDelay final : public N4Effect {
 public:
-    FinalDelay(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Time && isSynced() ? &syncedTime : N4Effect::getParameterInfo(index);
+    FinalDelay(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+        showWhileOn(Sync, syncedTime);
     }
 
     bool prepare(kxStreamInfo* stream) override {
         N4Effect::prepare(stream);
         if (stream) line_.resize(longest());  // the echoes outlast a bypass
         return true;
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Time);
     }
 
     bool setData(int key, const void*, int) override {
@@ -87,7 +80,6 @@ public:
     }
 
 private:
-    bool isSynced() { return getParameter(Sync) >= 0.5f; }
     int longest() const { return framesOf(4); }
 
     void reset() override {
@@ -98,7 +90,7 @@ private:
 
     void update() override {
         const float feedback = getParameter(Feedback), width = getParameter(Width), mix = getParameter(Mix);
-        const float frames = isSynced()
+        const float frames = stepOf(Sync)
                                  ? syncedLength(*stream_, 0.5f * delayNoteValues.at(getParameter(Time)), longest())
                                  : fittedLength(realValue(Time) * 0.001f * sampleRate_, longest());
         EchoOffsets offsets = EchoOffsets::atRatio(frames, getParameter(Ratio));

@@ -111,15 +111,11 @@ public:
         : N4Effect(owner, stream), records_((isSurround ? surroundTable : stereoTable).records()) {
         for (int tap = 0; tap < tapCount; ++tap) records_[Index::ofTap(tap, TapDelay)].type = &tapDelayType_;
         setParameterTable(records_.data(), Index::preset, Index::preset + 1);
-    }
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Delay && isSynced(*this) ? &syncedDelay : N4Effect::getParameterInfo(index);
+        showWhileOn(Sync, syncedDelay);
     }
 
     void setParameter(int index, float x) override {
         N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Delay);
         if (index == Sync || index == Delay)
             for (int tap = 0; tap < tapCount; ++tap) reportAgain(Index::ofTap(tap, TapDelay));
     }

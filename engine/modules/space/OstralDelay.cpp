@@ -30,22 +30,14 @@ constexpr int clearKey = 8;
 class OstralDelay final : public N4Effect {
 public:
     OstralDelay(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+        showWhileOn(Sync, syncedTime);
         if (stream) prepare(stream);  // not every owner does
-    }
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Time && isSynced() ? &syncedTime : N4Effect::getParameterInfo(index);
     }
 
     bool prepare(kxStreamInfo* stream) override {
         N4Effect::prepare(stream);
         if (stream) line_.resize(longestPeriod());
         return true;
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Time);
     }
 
     bool setData(int key, const void* bytes, int length) override {
@@ -60,7 +52,6 @@ public:
     }
 
 private:
-    bool isSynced() { return getParameter(Sync) >= 0.5f; }
     int longestPeriod() const { return framesOf(12); }
 
     void reset() override { filterLeft_ = filterRight_ = {}; }
@@ -76,7 +67,7 @@ private:
         highCut_ = highCutCoefficient(getParameter(HighCut), sampleRate_);
 
         // Frames after which the line repeats itself; the sides take turns, so that echoes follow at half of it.
-        const float period = isSynced()
+        const float period = stepOf(Sync)
                                  ? syncedLength(*stream_, delayNoteValues.at(getParameter(Time)), longestPeriod())
                                  : realValue(Time) * 0.001f * sampleRate_;
         const int right = EchoOffsets::ofRight(period / 2), left = pingPong_ ? EchoOffsets::ofLeft(period) : right;

@@ -99,17 +99,14 @@ struct Head {
 
 class TapeDelay final : public N4Effect {
 public:
-    TapeDelay(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, table.records(), Preset) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == Time && isSynced() ? &syncedTime : N4Effect::getParameterInfo(index);
+    TapeDelay(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, table.records(), Preset) {
+        showWhileOn(Sync, syncedTime);
     }
 
     void setParameter(int index, float x) override {
         if (index == Feedback || (index >= FirstHead && (index - FirstHead) % RowsPerHead == HeadFeedback))
             isFeedbackCapped_ = false;
         N4Effect::setParameter(index, x);
-        if (index == Sync) reportAgain(Time);
     }
 
     const void* getData(int key, int& length) override {
@@ -122,7 +119,6 @@ public:
     }
 
 private:
-    bool isSynced() { return getParameter(Sync) >= 0.5f; }
     int tapeLength() const { return static_cast<int>(4 * slotRate_); }
 
     void reset() override {
@@ -158,7 +154,7 @@ private:
     void updateHeads(float wet) {
         const float time = getParameter(Time);
         const float farthest =
-            isSynced()
+            stepOf(Sync)
                 ? fittedLength(longDelayNoteValues.at(time) * slotRate_ * 60 / stream_->tempo(), tapeLength() - 1)
                 : (3.999f * time * time + 0.001f) * slotRate_;
         const auto share = [this](int head) { return 2 * getParameter(ofHead(head, HeadFeedback)) - 1; };

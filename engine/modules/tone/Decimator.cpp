@@ -104,15 +104,8 @@ struct SteepLowPass {
 
 class Decimator final : public N4Effect {
 public:
-    Decimator(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters, DcBias) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == LfoRate && isSynced() ? &syncedRate : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == LfoSync) reportAgain(LfoRate);
+    Decimator(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters, DcBias) {
+        showWhileOn(LfoSync, syncedRate);
     }
 
 private:
@@ -122,8 +115,6 @@ private:
         BandLimitedSteps steps[2];
         Lanes held{}, sum{};
     };
-
-    bool isSynced() { return getParameter(LfoSync) >= 0.5f; }
 
     void reset() override {
         framesPerTick_ = std::max(static_cast<int>(sampleRate_ * 0.00073f), 1);
@@ -153,7 +144,7 @@ private:
         postMultiple_ = 6.4f * realValue(PostFilter);
 
         wave_ = static_cast<Lfo::Wave>(stepOf(LfoWave));
-        synced_ = isSynced();
+        synced_ = stepOf(LfoSync);
         cyclesPerQuarterNote_ = lfoNoteValues.at(getParameter(LfoRate));
         cyclesPerFrame_ =
             synced_ ? cyclesPerQuarterNote_ * stream_->quarterNotesPerSample() : realValue(LfoRate) / sampleRate_;

@@ -76,15 +76,8 @@ struct Envelope {
 
 class FuzzWah final : public N4Effect {
 public:
-    FuzzWah(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == ModRate && stepOf(ModMode) == 1 ? &envelopeRate : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == ModMode) reportAgain(ModRate);
+    FuzzWah(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+        showWhileOn(ModMode, envelopeRate);
     }
 
     bool setData(int key, const void*, int) override {

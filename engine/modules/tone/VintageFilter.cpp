@@ -93,15 +93,8 @@ struct ModeWalk {
 
 class VintageFilter final : public N4Effect {
 public:
-    VintageFilter(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
-
-    const ParameterRecord* getParameterInfo(int index) override {
-        return index == LfoRate && isSynced() ? &syncedRate : N4Effect::getParameterInfo(index);
-    }
-
-    void setParameter(int index, float x) override {
-        N4Effect::setParameter(index, x);
-        if (index == LfoSync) reportAgain(LfoRate);
+    VintageFilter(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {
+        showWhileOn(LfoSync, syncedRate);
     }
 
 private:
@@ -112,8 +105,6 @@ private:
         float detectorLows = 0, energy = leastEnergy;
         float cutoff = 0.45f, cutoffStep = 0;  // as a coefficient
     };
-
-    bool isSynced() { return getParameter(LfoSync) >= 0.5f; }
 
     void reset() override {
         signal_ = {};
@@ -140,7 +131,7 @@ private:
         release_ = coefficient(Release);
 
         lfoDepth_ = 16 * getParameter(LfoDepth) * getParameter(LfoDepth);
-        synced_ = isSynced();
+        synced_ = stepOf(LfoSync);
         lfoRate_ = synced_ ? lfoNoteValues.at(getParameter(LfoRate)) : realValue(LfoRate) / sampleRate_;
     }
 

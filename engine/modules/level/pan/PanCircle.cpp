@@ -14,16 +14,7 @@ PanCircle::PanCircle(kxDSP* owner, kxStreamInfo* stream, std::span<const Paramet
       firstShared_(static_cast<int>(parameters.size()) - SharedCount),
       syncedRate_(parameters.back()) {
     syncedRate_.type = &lfoNoteValues.type;
-}
-
-void PanCircle::setParameter(int index, float value) {
-    N4Effect::setParameter(index, value);
-    if (index == firstShared_ + Sync) reportAgain(firstShared_ + Rate);
-}
-
-const ParameterRecord* PanCircle::getParameterInfo(int index) {
-    return index == firstShared_ + Rate && stepOf(firstShared_ + Sync) ? &syncedRate_
-                                                                       : N4Effect::getParameterInfo(index);
+    showWhileOn(firstShared_ + Sync, syncedRate_);
 }
 
 float PanCircle::bell(float distance) {

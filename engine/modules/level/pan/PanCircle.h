@@ -22,9 +22,6 @@ public:
 
     PanCircle(kxDSP* owner, kxStreamInfo* stream, std::span<const ParameterRecord> parameters);
 
-    void setParameter(int index, float value) override;
-    const ParameterRecord* getParameterInfo(int index) override;
-
 protected:
     enum Place { Left, Centre, Right, RearRight, RearLeft, PlaceCount };  // clockwise
     using Ring = std::array<float, PlaceCount>;                           // a gain for each place
