@@ -13,6 +13,7 @@
 #include "editor/ZelkController.h"
 #include "editor/prompts.h"
 #include "editor/registerEditor.h"
+#include "framework/text.h"
 #include "plugin/ZelkInitObject.h"
 #include "plugin/ZelkPlugin.h"
 #include "synth/ZelkDSP.h"
@@ -76,7 +77,8 @@ private:
         if (entry.starts_with("Assign "))
             assign(parameterOf(entry.substr(7)));
         else if (entry.starts_with("PreGain = "))
-            synth().engine().setPreGain(std::pow(10.0f, std::stof(entry.substr(10)) / 20));
+            synth().engine().setPreGain(
+                std::pow(10.0f, static_cast<float>(parseNumber(entry.substr(10)).value()) / 20));
         else if (const auto equals = entry.find(" = "); equals != entry.npos)
             set(parameterOf(entry.substr(0, equals)), entry.substr(equals + 3));
         else if (entry.starts_with("Corner "))

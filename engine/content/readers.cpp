@@ -1,7 +1,7 @@
 #include "engine/content/readers.h"
 
 #include <algorithm>
-#include <cctype>
+#include <locale>
 
 #include "framework/N4File.h"
 #include "platform/os/system.h"
@@ -46,7 +46,8 @@ std::string endingOf(std::string_view path) {
     const std::size_t dot = path.find_last_of("./");
     if (dot == path.npos || path[dot] == '/') return {};
     std::string ending(path.substr(dot + 1));
-    std::ranges::transform(ending, ending.begin(), [](unsigned char c) { return std::tolower(c); });
+    // The process's locale may be Turkish, which keeps the I of "AIF".
+    std::ranges::transform(ending, ending.begin(), [](char c) { return std::tolower(c, std::locale::classic()); });
     return ending;
 }
 

@@ -1,6 +1,7 @@
 // A host and a DSP root that write down what reaches them.
 #pragma once
 
+#include <QString>
 #include <cstdarg>
 #include <cstring>
 #include <map>
@@ -13,12 +14,10 @@ namespace standIn {
 class Log {
 public:
     void write(const char* format, ...) __attribute__((format(printf, 2, 3))) {
-        char line[100];
         va_list arguments;
         va_start(arguments, format);
-        std::vsnprintf(line, sizeof line, format, arguments);
+        text_ += (text_.empty() ? "" : ", ") + QString::vasprintf(format, arguments).toStdString();
         va_end(arguments);
-        text_ += (text_.empty() ? "" : ", ") + std::string(line);
     }
     std::string take() { return std::exchange(text_, {}); }
 

@@ -1,5 +1,6 @@
 #include "tests/zovAAXWrapper/StandIn.h"
 
+#include <QtCore/QString>
 #include <cstdarg>
 #include <cstring>
 
@@ -67,12 +68,10 @@ void reset() {
 
 void World::write(const char* format, ...) {
     if (silentLog) return;
-    char line[200];
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(line, sizeof line, format, arguments);
+    log.push_back(QString::vasprintf(format, arguments).toStdString());
     va_end(arguments);
-    log.push_back(line);
 }
 
 std::string World::takeLog() {
