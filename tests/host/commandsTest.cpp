@@ -66,7 +66,8 @@ class CommandLine : public testing::Test {
 protected:
     CommandLine() {
         // Only test programs know by themselves what Qt and its neighbours leak.
-        setenv("LSAN_OPTIONS", ("suppressions=" + (root_ / "tests/support/suppressions/leaks").string()).c_str(), 1);
+        setenv("LSAN_OPTIONS", ("suppressions='" + (root_ / "tests/support/suppressions/leaks").string() + "'").c_str(),
+               1);
         setenv("PATH", (ZELK_PROGRAMS ":" + std::string(std::getenv("PATH"))).c_str(), 1);
         unsetenv("QT_QPA_PLATFORM");
         current_path(home_.path);
@@ -182,7 +183,7 @@ TEST_F(CommandLine, RenderSongs) {
 
 // The drum needs the shared content, which an empty home lacks.
 TEST_F(CommandLine, HearPatches) {
-    const std::string examples = root_ / "host/hear/";
+    const std::string examples = "'" + (root_ / "host/hear").string() + "'/";
     ASSERT_TRUE(succeeds(enter("hear drum.xml song.mid mine.wav --tail 0.25")));
     EXPECT_TRUE(succeeds(enter("hear drum.xml song.mid /dev/null"))) << "to read the level only";
     ASSERT_TRUE(succeeds(enter("hear " + examples + "echo.xml - echo.wav --input mine.wav --tail 1")));
@@ -203,7 +204,7 @@ TEST_F(CommandLine, HearPatches) {
 // Alone, the plug-in starts with another sound than the host gives it.
 TEST_F(CommandLine, ContinueSessions) {
     const std::string render = "zelkhost song.mid --seconds 1 ";
-    ASSERT_TRUE(succeeds(enter(render + "bare.wav --plugin " ZELK_PLUGIN " --save bare.session")));
+    ASSERT_TRUE(succeeds(enter(render + "bare.wav --plugin '" ZELK_PLUGIN "' --save bare.session")));
     ASSERT_TRUE(succeeds(enter(render + "loaded.wav --load bare.session")));
     ASSERT_TRUE(succeeds(enter(render + "usual.wav")));
     const Sound bare = soundOf("bare.wav"), loaded = soundOf("loaded.wav"), usual = soundOf("usual.wav");

@@ -105,7 +105,7 @@ TEST_F(Instance, SoundsTheSameFromAPreset) {
     const std::vector<float> before = playChord();
     EXPECT_GT(levelDb(before), -60);
 
-    const QString path = QDir::tempPath() + "/chord.tfx";
+    const QString path = QDir::homePath() + "/chord.tfx";
     zovTfxData data{.chunks = {{fourCharCode("Kxlm"), plugin->getChunk(fourCharCode("chnk"))}}};
     for (int i = 0; i < 247; ++i) data.controls.push_back(root->getParameter(i));
     ASSERT_TRUE(zovTfxWriter(fourCharCode("Zelk")).write(data, path));

@@ -2,10 +2,10 @@
 extern "C" {
 #pragma GCC visibility push(default)
 const char* __lsan_default_options() {
-    return "suppressions=" SUPPRESSIONS "leaks:print_suppressions=0";
+    return "suppressions='" SUPPRESSIONS "leaks':print_suppressions=0";
 }
 const char* __tsan_default_options() {
-    return "suppressions=" SUPPRESSIONS "threads:ignore_noninstrumented_modules=1";
+    return "suppressions='" SUPPRESSIONS "threads':ignore_noninstrumented_modules=1";
 }
 const char* __ubsan_default_options() {
     return "print_stacktrace=1";
