@@ -56,6 +56,9 @@ build() {
     mkdir -p "$folder"
     exec 9>"$folder/lock" # two at once would build into each other
     flock -n 9 || { say "Waiting for another command that builds $folder"; flock 9; }
+    # A clone that was copied would go on building the one that it came from.
+    grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" ||
+        rm -f "$folder"/{CMakeCache.txt,build.ninja}
     if [ ! -f "$folder/build.ninja" ]; then
         say "Configuring $folder"
         cmake --log-level=NOTICE -G Ninja -B "$folder" "$@"
@@ -69,7 +72,7 @@ build() {
 buildRelease() {
     local target=${1##*/}
     if [ -x "build/play/$1" ]; then
-        build play "$target" | sed -u '/^== Building/d; /Re-checking/d; /no work to do/d'
+        build play "$target" -DCMAKE_BUILD_TYPE=Release | sed -u '/^== Building/d; /Re-checking/d; /no work to do/d'
     else
         build play "$target" -DCMAKE_BUILD_TYPE=Release
     fi
