@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -113,6 +114,10 @@ public:
         reclaim();
     }
     T* current() const { return current_.load(std::memory_order_relaxed); }
+    // Returns when nobody holds what was replaced. A thread that reads itself would wait for ever.
+    void awaitReaders() const {
+        while (readers_.load(std::memory_order_seq_cst) != 0) std::this_thread::yield();
+    }
     // Deletes what was replaced when nobody reads at this moment; else a later call does.
     void reclaim() {
         if (!retired_.empty() && readers_.load(std::memory_order_seq_cst) == 0) retired_.clear();

@@ -234,10 +234,9 @@ bool ZelkDSP::followPath(const MorphBlock& block, float position) {
 }
 
 void ZelkDSP::travel(int frames) {
+    const RtPublished<const MorphBlock>::Reader block(published_);   // before it asks for values: a preset waits for it
     if (!isOn(getParameter(AutoMorphOn))) return travel_.restart();  // a journey that went only once can start again
-    if (loading_) return;
-    const RtPublished<const MorphBlock>::Reader block(published_);
-    if (block->segmentCount() == 0) return;
+    if (loading_ || block->segmentCount() == 0) return;
     const float speed = getParameter(AutoMorphSpeed);
     const double paths = isOn(getParameter(AutoMorphSync))
                              ? stream_->quarterNotesPerSample() / morphPathLengths[morphSpeedSynced.stepOf(speed)]

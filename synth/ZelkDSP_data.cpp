@@ -270,6 +270,9 @@ bool ZelkDSP::readState(const void* bytes, int length) {
     if (!block) return false;
 
     const bool wasLoading = loading_.exchange(true);  // the stored values are the sound: no morph changes them
+    // Nor does one that has begun: it ends first, and who begins meanwhile finds nothing to follow.
+    published_.publish(std::make_unique<const MorphBlock>());
+    published_.awaitReaders();
     synth_->engine().startLoading();
     // A shaper that may stand only once has to leave its old slot first. The others go straight over to the new ones.
     for (const char* name : {"Wave", "Double Wave"}) synth_->setShaper(synth_->slotOf(name), "None");

@@ -89,6 +89,12 @@ protected:
         return value;
     }
 
+    std::vector<char> state() {
+        int length = 0;
+        const auto* bytes = static_cast<const char*>(root->getData(fourCharCode("chnk"), length));
+        return {bytes, bytes + length};
+    }
+
     kxStreamInfo stream;
     std::unique_ptr<ZelkDSP> root;
     std::vector<float> left = std::vector<float>(8192), right = std::vector<float>(8192);
@@ -281,11 +287,6 @@ TEST_F(Root, ThreadsShareTheInstrument) {
 // One sound is silent by its gain, the other by its wave; between them there would be a sawtooth.
 TEST_F(Root, HeldNotesPlayNothingOfAHalfLoadedPreset) {
     switchEffectsOff();
-    const auto state = [this] {
-        int length = 0;
-        const auto* bytes = static_cast<const char*>(root->getData(fourCharCode("chnk"), length));
-        return std::vector<char>(bytes, bytes + length);
-    };
     text(323, "Gain");
     root->setParameter(slotParameter(0, Main), 0);
     const std::vector<char> silentGain = state();
@@ -308,6 +309,34 @@ TEST_F(Root, HeldNotesPlayNothingOfAHalfLoadedPreset) {
     for (const std::vector<char>& next : {silentGain, silentWave})
         EXPECT_TRUE(root->setData(fourCharCode("chnk"), next.data(), static_cast<int>(next.size())));
     EXPECT_LT(listener.loudest, 1e-4f);
+}
+
+// The audio thread may lose its processor in the middle of a morph, and go on when another sound is there.
+TEST_F(Root, ThreadsThatMorphLeaveALoadedSoundAlone) {
+    struct : kxObserver {
+        bool takesValuesOffThread() const override { return true; }
+        void notify(kxDSP*, int, int index, float, const void*, int) override {
+            if (std::this_thread::get_id() == loader || index != MorphStateX) return;
+            sleeps = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        const std::thread::id loader = std::this_thread::get_id();
+        std::atomic<bool> sleeps{false};
+    } sleeper;
+    const std::vector<char> still = state();
+    send(338, std::int32_t{0});
+    root->setParameter(MasterVolume, 0.2f);
+    send(338, std::int32_t{2});
+    for (const float place : {0.0f, 1.0f}) send(348, std::array{place, place});
+    root->setParameter(AutoMorphOn, 1);
+
+    kxDSPProxy proxy(root.get(), &sleeper);
+    proxy.attach();
+    std::thread audio([this] { render(1); });
+    while (!sleeper.sleeps) std::this_thread::yield();
+    EXPECT_TRUE(root->setData(fourCharCode("chnk"), still.data(), static_cast<int>(still.size())));
+    audio.join();
+    EXPECT_TRUE(state() == still);
 }
 
 TEST_F(Root, EffectsFollowTheRootsParameters) {
