@@ -28,10 +28,10 @@ std::pair<std::string, std::string> cut(const std::string& text, char separator)
     return {text.substr(0, place), text.substr(std::min(place + 1, text.size()))};
 }
 
-const ParameterRecord& recordOf(const std::string& key) {
+const ParameterRecord& recordOf(std::string_view key) {
     const std::span records(drumParameters(), DrumParameter::Count);
     const auto found = std::ranges::find_if(records, [&](const ParameterRecord& record) { return key == record.key; });
-    if (found == records.end()) throw std::runtime_error("drums.txt: there is no parameter " + key);
+    if (found == records.end()) throw std::runtime_error("drums.txt: there is no parameter " + std::string(key));
     return *found;
 }
 
