@@ -17,7 +17,7 @@ NewFile::NewFile(const path& place, std::string_view beginning)
         if (present.gcount() > 0 && start != beginning)
             throw std::runtime_error(place.string() + " is a file of another kind and stays as it is.");
     }
-    if (is_regular_file(place_) || !exists(place_)) written_ += "." + std::to_string(getpid()) + ".new";
+    if (is_regular_file(place_) || !exists(place_)) written_ += '.' + std::to_string(getpid()) + ".new";
     if (possible) file_.open(written_, std::ios::binary);
     check(file_.is_open());
 }
