@@ -62,7 +62,7 @@ void tellOfOtherAttributes(const XmlElement& element, std::initializer_list<std:
 
 bool readParameter(kxDSP& node, const XmlElement& element, std::string* message) {
     const int index = findParameter(node, element);
-    const auto refuse = [&](const char* reason) {
+    const auto refuse = [&](const std::string& reason) {
         const std::string& part = node.nodeName();
         addMessage(message, (part.empty() ? "" : part + ": ") + element.name + " " + reason);
         return false;
@@ -73,7 +73,7 @@ bool readParameter(kxDSP& node, const XmlElement& element, std::string* message)
     if (record.flags == ParameterRecord::text) {
         const std::string bare(trimmed(element.text));  // a file's path may stand on a line of its own
         return tell(node, index, element.text) || (bare != element.text && tell(node, index, bare)) ||
-               refuse("isn't taken");
+               refuse("doesn't take \"" + bare + "\"");
     }
     if (record.isDataSlot()) {
         const auto bytes = fromHex(element.text);

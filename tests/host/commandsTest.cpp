@@ -81,6 +81,7 @@ protected:
         write("mine.png", "\x89PNG, drawn by hand");
         write("cut.session", "ZovSess1, and then nothing of use");
         write("drum.xml", "<N4Patch><N4Part Type=\"DrumSynth\" id=\"kick\"/></N4Patch>");
+        write("organ.xml", "<N4Patch><N4Part Type=\"TonewheelOrgan\"><Content>notes.txt</Content></N4Part></N4Patch>");
         write("notes.txt", "To be done");
         Wave{{0, 0, 0}, 3}.write(home_.path / "three.wav");
     }
@@ -135,6 +136,7 @@ TEST_F(CommandLine, WrongOnesSaySoAndLeaveEveryFileAsItWas) {
              {"hear drum.xml song.mid mine.wav --rate 0", "--rate can't be \"0\""},
              {"hear drum.xml cut.mid mine.wav", "cut.mid is cut short"},
              {"hear notes.txt song.mid mine.wav", "notes.txt: "},
+             {"hear organ.xml song.mid mine.wav", "Content doesn't take \"notes.txt\""},
              {"hear drum.xml song.mid drum.xml", "drum.xml is a file of another kind"},
              {"hear drum.xml song.mid mine.wav --input notes.txt", "notes.txt can't be read"},
              {"hear drum.xml song.mid mine.wav --input three.wav", "three.wav has more than two channels"},
