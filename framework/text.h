@@ -12,5 +12,5 @@ std::string formatNumber(const char* format, double value);
 std::optional<double> parseNumber(std::string_view text);
 // Without the blanks and line ends around it.
 std::string_view trimmed(std::string_view text);
-// As vsnprintf, but returns the characters written.
+// As snprintf, but returns the characters written.
 int formatString(char* buffer, std::size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));

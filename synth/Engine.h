@@ -29,7 +29,7 @@ public:
     void reclaimWaves() { waves_.reclaim(); }                       // the same, now and then
     void setUserTarget(int parameter) { userTarget_ = parameter; }  // of the last macro; -1 for none
     int userTarget() const { return userTarget_; }
-    // A factor that the gain macro left behind when it was applied for good.
+    // A factor behind the voices and their limit: a sound's own, or left by a gain macro that was applied for good.
     void setPreGain(float gain) { preGain_ = gain; }
     float preGain() const { return preGain_; }
     // Around all changes that make up another sound: held notes keep the old one until it is complete.

@@ -33,8 +33,8 @@ private:
 };
 
 // A module writes reset(), update() and render(); the base calls them, and never two at once. Other threads only store
-// values, so all that these functions touch is plain members. Whoever overrides prepare(), process(), setParameter()
-// or tempoChanged() calls the one here.
+// values, so all that these functions touch is plain members. Whoever overrides prepare(), process(), setParameter(),
+// getParameterInfo() or tempoChanged() calls the one here.
 //
 // An effect rests when its input has been silent for the length of its tail: it leaves the block alone and marks it
 // silent. Nobody hears it then, so what is set during a rest, or before the first block, holds at once.

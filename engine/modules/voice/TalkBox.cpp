@@ -73,6 +73,7 @@ class TalkBox final : public N4Effect {
 public:
     TalkBox(kxDSP* owner, kxStreamInfo* stream) : N4Effect(owner, stream, parameters) {}
 
+    // Not showWhileOn(): at exactly 0.5 this switch is still off.
     const ParameterRecord* getParameterInfo(int index) override {
         return index == LfoRate && switchedOn(LfoSync) ? &syncedRate : N4Effect::getParameterInfo(index);
     }
