@@ -5,6 +5,8 @@
 #include <rtmidi/RtMidi.h>
 #include <unistd.h>
 
+#include <stdexcept>
+
 namespace {
 
 constexpr float usualSampleRate = 44100;
@@ -13,9 +15,27 @@ constexpr int ticksBetweenTries = 20;  // a second
 // RtAudio takes only buffers of the length it began with; JACK then calls it no more.
 std::atomic<bool> jackHasOtherBuffers = false;
 
-void onJackError(RtAudioError::Type type, const std::string& text) {
-    if (type != RtAudioError::WARNING) throw RtAudioError(text, type);
-    jackHasOtherBuffers = true;
+// Opens a stream and starts it, or throws.
+void start(RtAudio& audio, auto... stream) {
+#ifdef RTAUDIO_VERSION_MAJOR  // since version 6, which returns its errors
+    audio.setErrorCallback([](RtAudioErrorType type, const std::string&) {
+        if (type == RTAUDIO_WARNING) jackHasOtherBuffers = true;
+    });
+    if (audio.openStream(stream...) || audio.startStream()) throw std::runtime_error(audio.getErrorText());
+#else
+    audio.openStream(stream..., [](RtAudioError::Type type, const std::string& text) {
+        if (type != RtAudioError::WARNING) throw RtAudioError(text, type);
+        jackHasOtherBuffers = true;
+    });
+    audio.startStream();
+#endif
+}
+
+// JACK, else the sound server, else the sound card. Left to choose, RtAudio 6 would take the card first.
+std::unique_ptr<RtAudio> soundSystem() {
+    for (const RtAudio::Api api : {RtAudio::UNIX_JACK, RtAudio::LINUX_PULSE})
+        if (auto audio = std::make_unique<RtAudio>(api); audio->getDeviceCount() > 0) return audio;
+    return std::make_unique<RtAudio>();
 }
 
 // The system's sound libraries write pages of complaints when there is no device.
@@ -39,9 +59,9 @@ private:
 
 float Player::preferredSampleRate() {
     const Hushed hushed;
-    RtAudio audio;
-    if (audio.getDeviceCount() == 0) return usualSampleRate;
-    const unsigned rate = audio.getDeviceInfo(audio.getDefaultOutputDevice()).preferredSampleRate;
+    const auto audio = soundSystem();
+    if (audio->getDeviceCount() == 0) return usualSampleRate;
+    const unsigned rate = audio->getDeviceInfo(audio->getDefaultOutputDevice()).preferredSampleRate;
     return rate > 0 ? static_cast<float>(rate) : usualSampleRate;
 }
 
@@ -50,7 +70,7 @@ Player::Player(Instance& instance) : instance_(instance), channels_(instance.cha
     message_.reserve(1024);
     openMidi();
     if (midi_.empty()) report = "No MIDI device was found; the computer's keys play, A is middle C. ";
-    audio_ = std::make_unique<RtAudio>();
+    audio_ = soundSystem();
     openAudio();
 }
 
@@ -72,7 +92,6 @@ void Player::openMidi() try {
 }
 
 void Player::openAudio() {
-    audio_->showWarnings(false);
     if (audio_->getDeviceCount() == 0) {
         report += "No sound device was found, so nothing will be heard.";
         return;
@@ -85,14 +104,13 @@ void Player::openAudio() {
     unsigned frames = 256;
     try {
         instance_.audioThreadRuns = true;
-        audio_->openStream(&output, nullptr, RTAUDIO_FLOAT32, static_cast<unsigned>(instance_.sampleRate()), &frames,
-                           &callback, this, &options, usesJack() ? &onJackError : nullptr);
-        audio_->startStream();
+        start(*audio_, &output, nullptr, RTAUDIO_FLOAT32, static_cast<unsigned>(instance_.sampleRate()), &frames,
+              &callback, this, &options);
         report += "Sound goes to " + audio_->getDeviceInfo(output.deviceId).name + ".";
-    } catch (const RtAudioError& error) {
+    } catch (const std::exception& error) {
         if (audio_->isStreamOpen()) audio_->closeStream();
         instance_.audioThreadRuns = false;
-        report += "The sound device can't be used, so nothing will be heard: " + error.getMessage();
+        report += std::string("The sound device can't be used, so nothing will be heard: ") + error.what();
     }
 }
 
@@ -108,10 +126,10 @@ void Player::idle() {
     audio_ = std::make_unique<RtAudio>(RtAudio::UNIX_JACK);
     instance_.audioThreadRuns = jackHasOtherBuffers = false;
     try {
-        const RtAudio::DeviceInfo device = audio_->getDeviceInfo(0);
+        const RtAudio::DeviceInfo device = audio_->getDeviceInfo(audio_->getDefaultOutputDevice());
         if (device.outputChannels >= channels_.size() && device.preferredSampleRate == instance_.sampleRate())
             openAudio();
-    } catch (const RtAudioError&) {  // JACK has no devices yet
+    } catch (const std::exception&) {  // JACK has no devices yet
     }
 }
 
