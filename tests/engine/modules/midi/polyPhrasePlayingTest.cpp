@@ -414,7 +414,8 @@ TEST_F(PolyPhrasePlaying, IsEditedAndRecordsOnTwoThreads) {
         if (edits % 50 == 0) slots().selectPattern(edits % 3, 0);
         if (edits % 30 == 0) model<RandomizableSequencerDataModel>().randomize();
         model().addCell(0, static_cast<float>(random() % 32) / 4, static_cast<int>(random() % 30));
-        for (const int cell : model().soundingCells()) EXPECT_EQ(model().cell(0, cell).values.size(), 6u);
+        auto& shown = model();  // asked for anew, it takes in what was recorded meanwhile
+        for (const int cell : shown.soundingCells()) EXPECT_EQ(shown.cell(0, cell).values.size(), 6u);
         model().playPosition();
         rig.poll();
     }
