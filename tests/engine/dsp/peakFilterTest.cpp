@@ -24,6 +24,22 @@ TEST(PeakFilter, IsABellOfTheGivenHeightAndAFixedWidth) {
     }
 }
 
+TEST(PeakFilter, DoesNotBangWhenItsFrequencyJumps) {
+    for (const auto& [from, to] : {std::pair(100.0f, 10000.0f), std::pair(10000.0f, 100.0f)})
+        for (const float hz : {60.0f, 1000.0f}) {
+            PeakFilter filter;
+            filter.init(from, 4, 48000);
+            float loudest = 0;
+            for (int i = 0; i < 9600; ++i) {
+                if (i == 4800) filter.init(to, 4, 48000);
+                const float input = 0.5f * std::sin(2 * std::numbers::pi_v<float> * hz * static_cast<float>(i) / 48000);
+                const float output = filter.process(input);
+                if (i >= 4800) loudest = std::max(loudest, std::abs(output));
+            }
+            EXPECT_LT(loudest, 1.5f) << hz << " Hz, from " << from << " to " << to;
+        }
+}
+
 TEST(PeakFilter, StaysStableAboveHalfTheRate) {
     PeakFilter filter;
     filter.init(20000, 4, 22050);
