@@ -5,27 +5,30 @@
 #include <rtmidi/RtMidi.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
 constexpr float usualSampleRate = 44100;
 constexpr int ticksBetweenTries = 20;  // a second
 
-// RtAudio takes only buffers of the length it began with; JACK then calls it no more.
-std::atomic<bool> jackHasOtherBuffers = false;
+// A sound server's only warnings: it has ended, or JACK has buffers of another length, which RtAudio doesn't take.
+// A sound card also warns of each hole, and plays on.
+std::atomic<bool> serverLeft = false;
 
 // Opens a stream and starts it, or throws.
 void start(RtAudio& audio, auto... stream) {
 #ifdef RTAUDIO_VERSION_MAJOR  // since version 6, which returns its errors
     audio.setErrorCallback([](RtAudioErrorType type, const std::string&) {
-        if (type == RTAUDIO_WARNING) jackHasOtherBuffers = true;
+        if (type == RTAUDIO_WARNING) serverLeft = true;
     });
     if (audio.openStream(stream...) || audio.startStream()) throw std::runtime_error(audio.getErrorText());
 #else
     audio.openStream(stream..., [](RtAudioError::Type type, const std::string& text) {
         if (type != RtAudioError::WARNING) throw RtAudioError(text, type);
-        jackHasOtherBuffers = true;
+        serverLeft = true;
     });
     audio.startStream();
 #endif
@@ -71,6 +74,8 @@ Player::Player(Instance& instance) : instance_(instance), channels_(instance.cha
     openMidi();
     if (midi_.empty()) report = "No MIDI device was found; the computer's keys play, A is middle C. ";
     audio_ = soundSystem();
+    const RtAudio::Api api = audio_->getCurrentApi();
+    usesServer_ = api == RtAudio::UNIX_JACK || api == RtAudio::LINUX_PULSE;
     openAudio();
 }
 
@@ -116,27 +121,26 @@ void Player::openAudio() {
     }
 }
 
-bool Player::usesJack() const {
-    return audio_->getCurrentApi() == RtAudio::UNIX_JACK;
-}
-
 void Player::idle() {
     // When JACK ends, RtAudio closes the stream.
-    if (!usesJack() || (audio_->isStreamOpen() && !jackHasOtherBuffers) || ++ticks_ % ticksBetweenTries) return;
+    if (!usesServer_ || (audio_->isStreamOpen() && !serverLeft) || ++ticks_ % ticksBetweenTries) return;
     const Hushed hushed;
-    // The old stream ends here. Left to choose, RtAudio would take the sound card, which JACK needs to start again.
-    audio_ = std::make_unique<RtAudio>(RtAudio::UNIX_JACK);
-    instance_.audioThreadRuns = jackHasOtherBuffers = false;
+    // The old stream ends here. Left to choose, RtAudio would take the sound card, which a server needs to start again.
+    audio_ = std::make_unique<RtAudio>(audio_->getCurrentApi());
+    instance_.audioThreadRuns = serverLeft = false;
+    report.clear();  // was told; each try adds a sentence
     try {
-        const RtAudio::DeviceInfo device = audio_->getDeviceInfo(audio_->getDefaultOutputDevice());
-        if (device.outputChannels >= channels_.size() && device.preferredSampleRate == instance_.sampleRate())
-            openAudio();
-    } catch (const std::exception&) {  // JACK has no devices yet
+        if (audio_->getDeviceInfo(audio_->getDefaultOutputDevice()).outputChannels >= channels_.size()) openAudio();
+    } catch (const std::exception&) {  // the server has no devices yet
     }
 }
 
 int Player::callback(void* output, void*, unsigned frames, double, unsigned, void* self) {
-    static_cast<Player*>(self)->render(static_cast<float*>(output), static_cast<int>(frames));
+    Player& player = *static_cast<Player*>(self);
+    if (serverLeft && player.usesServer_)  // it takes frames without waiting, and a song would be over in a second
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    else
+        player.render(static_cast<float*>(output), static_cast<int>(frames));
     return 0;
 }
 

@@ -30,7 +30,6 @@ private:
     void render(float* output, int frames);
     void openMidi();
     void openAudio();
-    bool usesJack() const;
 
     Instance& instance_;
     std::unique_ptr<RtAudio> audio_;
@@ -38,5 +37,6 @@ private:
     std::vector<unsigned char> message_;
     std::uint32_t soundingKeys_ = 0;
     std::vector<float*> channels_;
-    int ticks_ = 0;  // of idle() while JACK doesn't call
+    bool usesServer_ = false;  // JACK, PulseAudio or PipeWire, which may end and return
+    int ticks_ = 0;            // of idle() while no server calls
 };
