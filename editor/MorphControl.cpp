@@ -118,6 +118,7 @@ void MorphControl::mousePressEvent(QMouseEvent* event) {
     }
     if (event->button() != Qt::LeftButton) return;
     endDrag();
+    jumpTicks_ = 0;  // of a click just before
     press_ = event->pos();
     mayDoubleClick_ = hoveredSegment_ < 0;
     const Point place = fieldAt(press_);

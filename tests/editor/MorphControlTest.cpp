@@ -116,6 +116,8 @@ TEST_F(MorphField, AsksForWhatTheHandMeans) {
         // drags
         {"P30,20 M31,20 M250,-80 R 9", "begin move(0.31,0.2) move(1,0) end "},
         {"P45,55 M55,60 R 9", "begin move(0.6,0.55) end "},
+        {"P30,20 R 2 P45,55 9 M55,60 R", "begin move(0.6,0.55) end "},
+        {"P30,20 R 2 P11,9 M21,19 9 R", "point0(0.2,0.2) "},
         {"P11,9 M21,19 R 9", "point0(0.2,0.2) "},
         {"P10,10 M49,88 R", "point0(0.5,0.9) "},
         {"P90,90 M300,300 R", "point2(1,1) "},
