@@ -80,7 +80,9 @@ std::optional<int> MidiPhraseCursor::nextFrame(const PhraseClock& clock, int fra
     const RtPublished<MidiPhrase::Events>::Reader events(phrase_->events_);
     if (events->version != version_ || events->list.empty()) return {};
     const double time = events->list[next_].time;
-    return std::max(frame, clock.framesOf(time + wrapPosition(time, swingPeriod) * swingDepth - position_));
+    // A pass may end on an off-beat: the swing ends there too, for the next pass waits for the last event.
+    const double swing = std::min(wrapPosition(time, swingPeriod), (length(clock) - time) / 3);
+    return std::max(frame, clock.framesOf(time + swing * swingDepth - position_));
 }
 
 std::optional<MidiEvent> MidiPhraseCursor::takeNext(const PhraseClock& clock) {

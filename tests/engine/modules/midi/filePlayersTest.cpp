@@ -92,6 +92,17 @@ TEST_F(PhrasePlayerTest, APassLastsWholeBarsOfTheSongAlsoAfterLoading) {
     }
 }
 
+TEST_F(PhrasePlayerTest, SwingDelaysNoPassAndCutsNoNote) {
+    load(rig, fileOf({{0, 0x90, 48, 100}, {1, 0x80, 48, 0}, {2.75, 0x90, 50, 100}, {2.9, 0x80, 50, 0}}));
+    rig.setBarLength(3);
+    rig.set("SwingDepth", 1);
+    rig.choose("SwingMode", "1/4");
+    rig.noteOn(36);
+    rig.render(6 * quarter);
+    EXPECT_EQ(startFrames(rig), (Numbers{0, 68000, 72000, 140000}));
+    EXPECT_EQ(endFrames(rig), (Numbers{32000, 70400, 104000, 142400}));
+}
+
 TEST_F(PhrasePlayerTest, EachKeyIsAVoice) {
     load(rig, fileOf({{0, 0x90, 30, 100}, {1, 0x80, 30, 0}, {2, 0x90, 50, 100}, {3, 0x80, 50, 0}}));
     rig.noteOn(36);
