@@ -105,18 +105,19 @@ void PhrasePart::dropRequests() {
 
 void PhrasePart::takeSettings() {
     settingsChanged();
-    if (std::exchange(active_, switchedOn(Active)) != active_) {
+    if (const bool active = switchedOn(Active); std::exchange(active_, active) != active) {
         forgetKeys();
         stop();
     }
-    if (std::exchange(latch_, switchedOn(Latch)) != latch_) {
+    if (const bool latch = switchedOn(Latch); std::exchange(latch_, latch) != latch) {
         notices_.raise(TransportChanged);
         if (running_ && !latch_) {
             setEditorHold(false);
             stopUnlessHeld();
         }
     }
-    if (layout_.noteRange < 0 || std::exchange(range_, noteRange()) == range_) return;
+    if (layout_.noteRange < 0) return;
+    if (const auto range = noteRange(); std::exchange(range_, range) == range) return;
     if (range_ != NoteRange::Transpose && std::exchange(transposition_, 0) != 0) requestRelocation();
     if (range_ != NoteRange::PlayNotes || held_.count() == 0) return;
     for (int i = 0; i < held_.count(); ++i)

@@ -93,7 +93,7 @@ private:
         followTempo();
         if (!takeChange()) return;
         followLatch();
-        if (std::exchange(active_, stepOf(Active) > 0) == active_) return;
+        if (const bool active = stepOf(Active) > 0; std::exchange(active_, active) == active) return;
         if (active_)
             start();
         else if (state_ != Idle)

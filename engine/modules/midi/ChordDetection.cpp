@@ -113,12 +113,12 @@ private:
     void takeSettings() {
         clock_.update(*stream_, 1);
         if (!takeChange()) return;
-        if (std::exchange(sequencing_, stepOf(SequencerOn) > 0) != sequencing_) {
+        if (const bool sequencing = stepOf(SequencerOn) > 0; std::exchange(sequencing_, sequencing) != sequencing) {
             if (playing_) stop();
             cancelChordNote();
         }
         if (playing_ && held_.count() == 0 && stepOf(Latch) == 0) stop();
-        if (std::exchange(slot_, stepOf(CurPhrase)) != slot_ && playing_) changePhrase();
+        if (const int slot = stepOf(CurPhrase); std::exchange(slot_, slot) != slot && playing_) changePhrase();
     }
 
     void press(const MidiEvent& key) {

@@ -56,7 +56,7 @@ public:
 
     void process(float* const* in, float* const* out, int frames, int& flags, int offset) override {
         if (notesChanged_.take()) send(MidiEvent::Controller, MidiController::AllNotesOff, 0);
-        if (std::exchange(triggered_, stepOf(UserTrigger) > 0) != triggered_) {
+        if (const bool triggered = stepOf(UserTrigger) > 0; std::exchange(triggered_, triggered) != triggered) {
             if (!triggered_) end(stepOf(UserDown));
             start(stepOf(triggered_ ? UserDown : UserUp), switchVelocity, !triggered_);
         }

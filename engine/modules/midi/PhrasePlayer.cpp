@@ -82,7 +82,8 @@ private:
             takeOver();
             if (isPlaying(0) && held_.count() == 0) stop();
         }
-        if (std::exchange(slot_, stepOf(CurPhrase)) != slot_ && isPlaying(0)) start(0, slot_, position(0));
+        const int slot = stepOf(CurPhrase);
+        if (std::exchange(slot_, slot) != slot && isPlaying(0)) start(0, slot, position(0));
     }
 
     void playNext(MidiPhraseCursor& cursor) override {

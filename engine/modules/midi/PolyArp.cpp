@@ -128,14 +128,16 @@ private:
         accents = accentPair(stepOf(AccentEvery));
         breaks = countPairs[stepOf(BreakEvery)];
         ties = countPairs[stepOf(CombineEvery)];
-        const bool resetChanged = std::exchange(stepsToReset, resetCounts[stepOf(ResetEvery)]) != stepsToReset;
+        const int resetEvery = resetCounts[stepOf(ResetEvery)];
+        const bool resetChanged = std::exchange(stepsToReset, resetEvery) != resetEvery;
         for (ComplexArp& voice : voices_) {
             voice.armCounts();
             if (resetChanged) voice.requestReset();
         }
 
-        const bool switched = std::exchange(active_, stepOf(Active) > 0) != active_;
-        const bool modeChanged = std::exchange(poly_, switchedOn(PolyMode)) != poly_;
+        const bool active = stepOf(Active) > 0, poly = switchedOn(PolyMode);
+        const bool switched = std::exchange(active_, active) != active;
+        const bool modeChanged = std::exchange(poly_, poly) != poly;
         if (switched && active_) send(MidiEvent::Controller, MidiController::Sustain, 0);  // its release stays here
         if (switched || modeChanged) stopAll();
     }

@@ -214,7 +214,8 @@ void PolyPhraseSeq::pollObserver() {
     recorder_.enterInto(phrases_);
     const unsigned notices = notices_.take(~(TransportChanged | Started));
     const bool turned = model_.followPart();
-    const bool transposed = std::exchange(shownTransposition_, transposition()) != shownTransposition_;
+    const int semitones = transposition();
+    const bool transposed = std::exchange(shownTransposition_, semitones) != semitones;
     if (turned || transposed || (notices & (ScaleChanged | unsigned{SoundingChanged}))) model_.contentChanged();
     if (transposed) report(kxObserver::DataChanged, KeyName);
     if (turned || (notices & PhraseTriggered)) {

@@ -49,7 +49,8 @@ void LanePlayback::takeSettings() {
     for (int index = 0; index < laneCount; ++index) {
         Lane& lane = lanes_[index];
         const bool wasEnabled = std::exchange(lane.enabled, switchedOn(Active) && switchedOn(FirstLaneActive + index));
-        const bool changesMode = std::exchange(lane.mode, modeOf(index)) != lane.mode;
+        const auto mode = modeOf(index);
+        const bool changesMode = std::exchange(lane.mode, mode) != mode;
         if (!isConstant(index) && (!lane.enabled || changesMode))
             stop(index);
         else if (isConstant(index) && (!wasEnabled || clock_.speed() != before.speed()))

@@ -73,7 +73,7 @@ void DrumStepPlayer::takeRequests() {
     const double speedBefore = clock_.speed();
     clock_.update(*stream_, stepSpeeds[stepOf(Speed)]);
     followTempo();
-    if (std::exchange(active_, switchedOn(Active)) != active_) {
+    if (const bool active = switchedOn(Active); std::exchange(active_, active) != active) {
         forgetKeys();
         stop();
     }

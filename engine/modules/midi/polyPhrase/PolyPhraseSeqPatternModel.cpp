@@ -25,7 +25,8 @@ float valueOfPitch(int pitch) {
 }  // namespace
 
 bool Model::followPart() {
-    return !edits_.drag() && std::exchange(slot_, part_.currentPattern()) != slot_;
+    const int slot = part_.currentPattern();
+    return !edits_.drag() && std::exchange(slot_, slot) != slot;
 }
 
 std::vector<PatternCell> Model::buildCells() {
