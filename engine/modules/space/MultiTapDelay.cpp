@@ -93,6 +93,7 @@ private:
 struct Tap {
     bool operator==(const Tap&) const = default;
     int delay = 0;
+    bool hearsFeedback = false;
     std::array<float, 4> gains{};  // by channel
 };
 
@@ -150,7 +151,7 @@ private:
     }
 
     void reset() override {
-        tailLength_ = longest() + maxBlockSize_;  // the taps read when the block has been written
+        tailLength_ = longest();
         line_.resize(tailLength_);
         cleanLine_.resize(tailLength_);
         inputLow_ = inputBass_ = 0;
@@ -163,7 +164,8 @@ private:
         feedback_.target = 0.99f * getParameter(Feedback);
         lowCut_ = lowCutCoefficient(getParameter(LowCut), sampleRate_);
         highCut_ = highCutCoefficient(getParameter(HighCut), sampleRate_);
-        loop_.aimAt(loop());
+        const Loop wantedLoop = loop();
+        loop_.aimAt(wantedLoop);
 
         for (int tap = 0; tap < tapCount; ++tap) {
             const auto value = [&](int row) { return getParameter(Index::ofTap(tap, row)); };
@@ -171,7 +173,9 @@ private:
             const float pan = value(Pan), lift = (pan - pan * pan) * 0.82843f;  // -3 dB in the centre
             const float left = (1 - pan + lift) * gain, right = (pan + lift) * gain,
                         rear = isSurround ? value(Rear) : 0;
-            taps_[tap].aimAt({delayOf(tap), {left * (1 - rear), right * (1 - rear), left * rear, right * rear}});
+            const int delay = delayOf(tap);
+            taps_[tap].aimAt(
+                {delay, delay > wantedLoop.to, {left * (1 - rear), right * (1 - rear), left * rear, right * rear}});
         }
     }
 
@@ -182,14 +186,8 @@ private:
     void fadeIn() override { input_.restart(); }
 
     void render(const Block& block) override {
-        writeLines(block);
-        for (Crossfade<Tap>& tap : taps_) addTap(tap, block);
-        if (isSurround) block.flags |= widthFlags(channelCount);
-        listenToTail(block, channelCount);
-    }
-
-    void writeLines(const Block& block) {
         loop_.startBlock(controlStep_, block.frames);
+        for (Crossfade<Tap>& tap : taps_) tap.startBlock(controlStep_, block.frames);
         for (int i = 0; i < block.frames; ++i) {
             const float dry = dry_.next();
             float sum = 0;
@@ -203,6 +201,7 @@ private:
             inputBass_ += cut * lowCut_;
             line_.push(heard);
             cleanLine_.push(heard);
+            addTaps(block, i);  // at once: by the end of the block the line also holds feedback that came later
 
             loop_.advance();
             const float tapped = loop_.blend([this](const Loop& loop) { return line_[loop.from]; });
@@ -212,32 +211,21 @@ private:
             feedback_.next();
         }
         loop_.endBlock();
+        for (Crossfade<Tap>& tap : taps_) tap.endBlock();
+        if (isSurround) block.flags |= widthFlags(channelCount);
+        listenToTail(block, channelCount);
     }
 
-    void addTap(Crossfade<Tap>& tap, const Block& block) {
-        const DelayRing& line = tap.used().delay > loop_.used().to ? line_ : cleanLine_;
-        const int last = block.frames - 1;
-        tap.startBlock(controlStep_, block.frames);
-        if (tap.isRunning()) {
-            for (int i = 0; i <= last; ++i) {
-                tap.advance();
-                const float sample = tap.blend([&](const Tap& at) { return line[at.delay + last - i]; });
-                for (int channel = 0; channel < std::min(channelCount, 4); ++channel)
-                    block.channel(channel)[i] += sample * tap.blend([=](const Tap& at) { return at.gains[channel]; });
-            }
-            return tap.endBlock();
+    void addTaps(const Block& block, int i) {
+        std::array<float, isSurround ? 4 : 2> echoes{};
+        for (Crossfade<Tap>& tap : taps_) {
+            tap.advance();
+            const float sample =
+                tap.blend([this](const Tap& at) { return (at.hearsFeedback ? line_ : cleanLine_)[at.delay]; });
+            for (std::size_t channel = 0; channel < echoes.size(); ++channel)
+                echoes[channel] += sample * tap.blend([=](const Tap& at) { return at.gains[channel]; });
         }
-        const Tap steady = tap.used();
-        for (const int pair : {SurroundChannel::Left, SurroundChannel::SideLeft}) {
-            const float leftGain = steady.gains[pair], rightGain = steady.gains[pair + 1];
-            if (leftGain == 0 && rightGain == 0) continue;
-            float *const left = block.channel(pair), *const right = block.channel(pair + 1);
-            for (int i = 0; i <= last; ++i) {
-                const float sample = line[steady.delay + last - i];
-                left[i] += sample * leftGain;
-                right[i] += sample * rightGain;
-            }
-        }
+        for (int channel = 0; channel < std::ssize(echoes); ++channel) block.channel(channel)[i] += echoes[channel];
     }
 
     const TapDelayType tapDelayType_{*this};

@@ -24,6 +24,18 @@ TEST(MultiTapDelay, RepeatsOnlyTheTapsBehindThePlaceThatIsFed) {
               (std::vector{6000, 9000, 18000, 24000, 27000, 33000, 36000}));
 }
 
+TEST(MultiTapDelay, BlendsWhenItsFeedbackEntersElsewhere) {
+    RunningModule delay("MultiTapDelay");
+    setAndRest(delay, {{"Mix", 1}, {"Delay", 0.01f}});  // from tap to tap it is less than a block
+    const StereoSignal tone = sine(48000, 50);
+    delay.process(tone);
+    for (const float to : {1.0f, 0.0f}) {
+        delay.set("To", to);
+        const std::vector<float> out = delay.process(tone)[0];
+        EXPECT_LT(largestStep(out), 0.01f * peakOf(out)) << "to " << to;
+    }
+}
+
 TEST(MultiTapDelay, TellsItsEditorWhatItNeeds) {
     RunningModule delay("MultiTapDelay"), other("MultiTapDelay");
     delay.set("Sync", 0);
