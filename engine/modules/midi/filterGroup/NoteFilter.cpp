@@ -29,6 +29,7 @@ MidiEvent asNoteStart(const MidiEvent& event) {
 bool NoteFilter::prepare(kxStreamInfo* stream) {
     N4MidiPart::prepare(stream);
     keys_.clear();
+    hitsOn_.reset();
     lastPressed_.fill(longAgo);
     lastNote_ = -1;
     lastStroke_.reset();
@@ -90,6 +91,7 @@ bool NoteFilter::midiIn(MidiEvent& event) {
     if (trigger_ == Trigger::ConditionA) drawRandomValues();
     const bool isHit = event.status == MidiEvent::Hit;
     bool taken = true;
+    if (isHit && startsNote(event)) hitsOn_.set(event.data1);
     if (!isHit && startsNote(event)) {
         keyDown(asNoteStart(event));
     } else if (!isHit && endsNote(event)) {
@@ -143,9 +145,10 @@ bool NoteFilter::keyUp(const MidiEvent& event) {
     if (!filtering_) {
         MidiEvent end = event;
         N4MidiPart::midiIn(end);
-    } else if (trigger_ == Trigger::NoteOn) {
+    } else if (trigger_ == Trigger::NoteOn || hitsOn_[event.data1]) {
         send(MidiEvent::NoteOff, event.data1, event.data2);
     }
+    hitsOn_.reset(event.data1);
 
     const bool needsKey = filtering_ && trigger_ == Trigger::KeyUp;
     const auto place = std::ranges::find(keys_, event.data1, &Key::note);
@@ -167,7 +170,10 @@ void NoteFilter::followController(const MidiEvent& event) {
     if (event.data1 == MidiController::ModWheel) modWheel_ = event.data2;
     if (event.data1 == MidiController::SoftPedal) softPedal_ = event.data2;
     if (event.data1 == MidiController::Sustain) sustainPedal_ = event.data2;
-    if (endsAll(event)) keys_.clear();
+    if (endsAll(event)) {
+        keys_.clear();
+        hitsOn_.reset();
+    }
     if (sustainPedal_ > 63) return;
     for (int i = static_cast<int>(keys_.size()) - 1; i >= 0; --i)
         if (keys_[i].isSustained) keyUp(midiMessage(MidiEvent::NoteOff, keys_[i].note, 0));

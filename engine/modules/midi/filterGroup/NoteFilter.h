@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <boost/container/static_vector.hpp>
 #include <optional>
 
@@ -86,7 +87,8 @@ private:
     Bend bend_;
     std::array<Slot, conditionCount> slots_;
     bool measuresTime_ = false;
-    bool wasTrue_ = false;  // condition A
+    bool wasTrue_ = false;     // condition A
+    std::bitset<256> hitsOn_;  // a sequencer's notes pass unfiltered, and so do their ends
 
     std::int64_t now_ = 0;                            // frames
     boost::container::static_vector<Key, 256> keys_;  // the oldest first

@@ -91,6 +91,16 @@ TEST(FilterGroup, EachKeyOfAChordHasItsOwnRelease) {
     }
 }
 
+TEST(FilterGroup, ASequencersNotesEndWhateverItWaitsFor) {
+    for (const char* trigger : {"Note On", "Note Off", "Key Up", "Condition A True"}) {
+        Group keys(Settings{{"SendNoteOn", trigger}});
+        keys.midi(MidiEvent::Hit, 60, 100);
+        EXPECT_EQ(keys.heldNotes(), 1) << trigger;
+        keys.noteOff(60);
+        EXPECT_EQ(keys.heldNotes(), 0) << trigger;
+    }
+}
+
 TEST(FilterGroup, AReleaseMayBringItsOwnVelocity) {
     Group rig({{"SendNoteOn", "Key Up"}, {"NoteOnVelocity", "Note-off"}});
     for (const int velocity : {40, 0}) {  // without one the key's counts
