@@ -66,7 +66,18 @@ float exactLag(const float* sound, int lag) {
     };
     const float before = squares(lag - 1), at = squares(lag), after = squares(lag + 1);
     const float curvature = before - 2 * at + after;
-    return static_cast<float>(lag) + (curvature > 0 ? std::clamp(0.5f * (before - after) / curvature, -1.f, 1.f) : 0);
+    if (!(curvature > 0 && curvature < INFINITY)) return static_cast<float>(lag);  // infinite for absurdly loud input
+    return static_cast<float>(lag) + std::clamp(0.5f * (before - after) / curvature, -1.f, 1.f);
+}
+
+// How much of a sound isn't the same again after a lag, which may have a fraction.
+float changesOver(const float* sound, int count, float lag) {
+    const int whole = static_cast<int>(lag);
+    const float fraction = lag - static_cast<float>(whole);
+    return sumOver(count, [&](int i) {
+        const Lanes before = differences(sound + i, whole), after = differences(sound + i, whole + 1);
+        return magnitude(before + (after - before) * fraction);
+    });
 }
 
 }  // namespace
@@ -114,8 +125,10 @@ void PeriodFinder::setRange(int range) {
     if (range == range_) return;
     range_ = range;
     const auto [low, high] = voiceRanges[range];
-    constexpr float shortestLag = 4;  // leaves room for its neighbours at the lowest sample rates
-    window_ = limits_ = {std::max(sampleRate_ / high / decimation, shortestLag), sampleRate_ / low / decimation};
+    constexpr float semitone = 1.06f;  // above the range, for the vibrato of its highest note
+    constexpr float shortestLag = 4;   // leaves room for its neighbours at the lowest sample rates
+    limits_ = {std::max(sampleRate_ / (semitone * high) / decimation, shortestLag), sampleRate_ / low / decimation};
+    window_ = limits_;
     span_ = static_cast<int>(2 * sampleRate_ / low) + 10;
 }
 
@@ -182,6 +195,22 @@ PeriodFinder::Match PeriodFinder::shortestRepeat(const float* sound, Match best)
     return best;
 }
 
+// Several periods of a tone above the range repeat within it, and would pass for a lower voice. Such a tone changes
+// hardly more over one of them than over all, where a voice with a strong overtone does. A rough sound may be a voice.
+bool PeriodFinder::isAboveRange(const float* frames, float period) const {
+    const int count = static_cast<int>(period);
+    const float magnitudes = sumOver(count, [&](int i) { return magnitude(loadLanes(frames + i)); });
+    const float changes = changesOver(frames, count, period);
+    if (changes > magnitudes) return false;  // noise, which would have to be compared over every part
+    const float most = std::min(changes + 0.1f * magnitudes, 0.4f * magnitudes);
+    const float longest = decimation * limits_.shortest, shortest = sampleRate_ / 5000;  // no instrument plays higher
+    for (float parts = std::ceil(period / longest); period / parts > shortest; ++parts)
+        if (const float part = period / parts;
+            swingsBothWays(frames, static_cast<int>(part)) && changesOver(frames, count, part) < most)
+            return true;
+    return false;
+}
+
 PeriodFinder::Result PeriodFinder::find(const Input& input, Time from, const Search& search) const {
     const float* const sound = input.decimated(from);
     Match match = bestMatch(sound, search.hint / decimation, search.leastScore);
@@ -193,6 +222,7 @@ PeriodFinder::Result PeriodFinder::find(const Input& input, Time from, const Sea
     const float* const frames = input.frames(from);
     const float period = search.refine ? exactLag(frames, bestLagAround(frames, decimation * match.lag, decimation))
                                        : decimation * exactLag(sound, match.lag);
+    if (isAboveRange(frames, period)) return {};
     const float place = std::max(lag - window_.shortest, 0.0f) / (window_.longest - window_.shortest);
     return {period, match.score, match.score * (1 + place)};
 }

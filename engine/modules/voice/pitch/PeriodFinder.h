@@ -68,6 +68,7 @@ private:
     float score(const float* sound, int lag) const;
     Match bestMatch(const float* sound, float hint, float leastScore) const;
     Match shortestRepeat(const float* sound, Match best) const;
+    bool isAboveRange(const float* frames, float period) const;
 
     float sampleRate_ = 0;
     int range_ = -1, span_ = 0;

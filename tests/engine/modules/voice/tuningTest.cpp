@@ -1,4 +1,6 @@
 // AutoTune, VocalHarmonizer and PitchDetector: what stands on the period finder.
+#include <algorithm>
+#include <functional>
 #include <numeric>
 
 #include "engine/dsp/StateVariable.h"
@@ -265,7 +267,19 @@ TEST(PitchDetector, FindsTheOctaveOfEveryToneAlsoAfterALeap) {
     }
 }
 
-TEST(PitchDetector, FindsNoNoteInNoiseOrBelowItsRange) {
+TEST(PitchDetector, FindsAVoiceBelowItsStrongOvertoneUpToTheEndOfItsRange) {
+    for (const double hz : {410, 583, 590}) {
+        RunningModule tuner("PitchDetector");
+        StereoSignal voice = sine(second, 2 * hz, 0.3f);
+        const StereoSignal fundamental = sine(second, hz, 0.035f);
+        for (int side = 0; side < 2; ++side)
+            std::ranges::transform(voice[side], fundamental[side], voice[side].begin(), std::plus());
+        tuner.process(voice);
+        EXPECT_NEAR(100 + 500 * tuneMeter(tuner), hz, 0.5);
+    }
+}
+
+TEST(PitchDetector, FindsNoNoteInNoiseOrOutsideItsRange) {
     const auto notesFound = [](const char* range, const StereoSignal& input) {
         RunningModule tuner("PitchDetector");
         tuner.choose("Range", range);
@@ -275,6 +289,7 @@ TEST(PitchDetector, FindsNoNoteInNoiseOrBelowItsRange) {
     };
     EXPECT_LT(notesFound("Mid", noise(960 * 200)), 12);
     EXPECT_EQ(notesFound("Very High", sine(960 * 50, 103)), 0);
+    for (const double hz : {640.0, 659.3, 880.0, 2093.0}) EXPECT_EQ(notesFound("Mid", saw(960 * 50, hz)), 0) << hz;
 }
 
 }  // namespace
