@@ -162,20 +162,27 @@ std::unique_ptr<SliceList> readSlices(const SliceList& list, std::string_view te
 
 // Edits.
 
+// The frame that a slice plays at a beat. Its neighbours don't tell: they may be gone, or lie anywhere in the sample.
+static int frameAt(const SliceList& list, int index, double beat) {
+    const Slice& slice = list.slices[index];
+    const double length = list.slices[index + 1].position - slice.position;
+    const double way = length > 0 ? std::clamp((beat - slice.position) / length, 0.0, 1.0) : 0;
+    return slice.start + static_cast<int>((slice.end - slice.start) * way);
+}
+
 std::unique_ptr<SliceList> splitSlice(const SliceList& list, double place) {
     const auto& old = list.slices;
     const double beat = list.length() * place;
     if (list.count() >= mostSlices || !(beat < list.length() && beat > old[0].position)) return nullptr;
-    const int first = old[0].start, last = old[list.count() - 1].end;
     std::vector<Slice> slices = old;
     const auto next = std::ranges::find_if(slices, [&](const Slice& slice) { return slice.position >= beat; });
-    const auto index = next - slices.begin();
-    Slice added = slices[index - 1];
+    const int index = static_cast<int>(next - slices.begin()) - 1;
+    Slice added = slices[index];
     added.position = static_cast<float>(beat);
-    added.cue = added.start = first + static_cast<int>((last - first) * place);
-    slices[index - 1].end = slices[index - 1].rev = added.start;
+    added.cue = added.start = frameAt(list, index, beat);
+    slices[index].end = slices[index].rev = added.start;
     slices.insert(next, added);
-    return refitTail({list, std::move(slices)}, static_cast<int>(index) - 1);
+    return refitTail({list, std::move(slices)}, index);
 }
 
 std::unique_ptr<SliceList> deleteSlice(const SliceList& list, double place, int& index) {
@@ -196,20 +203,18 @@ std::unique_ptr<SliceList> cropSlices(const SliceList& list, double from, double
     const double length = list.length();
     if (list.count() < 1 || !(length > 0) || !(from >= 0 && from < to && to <= 1)) return nullptr;
     const double start = length * from, end = length * to, margin = 0.005 * list.sample->rate / list.sample->frames;
-    std::vector<Slice> slices;
-    for (int i = 0; i < list.count(); ++i)
-        if (list.slices[i].position < end - margin && list.slices[i + 1].position > start + margin)
-            slices.push_back(list.slices[i]);
-    if (slices.empty()) return nullptr;
-    const int first = list.slices[0].start, last = list.slices[list.count() - 1].end;
-    const auto frameAt = [&](double share) { return first + static_cast<int>((last - first) * share); };
-    slices.front().position = static_cast<float>(start);
-    slices.front().cue = slices.front().start = frameAt(from);
-    slices.back().end = frameAt(to);
+    int first = 0, last = list.count() - 1;
+    while (first <= last && list.slices[first + 1].position <= start + margin) ++first;
+    while (first <= last && list.slices[last].position >= end - margin) --last;
+    if (first > last) return nullptr;
+    std::vector<Slice> slices(&list.slices[first], &list.slices[last] + 1);
+    // A later one stays behind the gap that a deleted slice has left.
+    if (slices.front().position < start + margin) slices.front().position = static_cast<float>(start);
+    slices.front().cue = slices.front().start = frameAt(list, first, start);
+    slices.back().end = frameAt(list, last, end);
     slices.push_back({.position = static_cast<float>(end)});
     for (Slice& slice : slices) slice.position -= static_cast<float>(start);
-    const int kept = static_cast<int>(slices.size()) - 1;
-    return refitTail({list, std::move(slices)}, kept - 1);
+    return refitTail({list, std::move(slices)}, last - first);
 }
 
 std::unique_ptr<SliceList> replaceSlice(const SliceList& list, int index, Slice changed) {

@@ -313,6 +313,20 @@ TEST(SlicePlayer, KeepsItsSlicesAsText) {
     EXPECT_TRUE(player.load(SlicePlayer::SliceInfo, "v30 1 slices 4096000000 uBeats"));  // half an hour
     EXPECT_TRUE(text().starts_with("v30 1 slices 4096000000 ")) << text();
 
+    // Once the first slice was deleted, it stays silent there, and edits find the others where they are.
+    EXPECT_TRUE(
+        player.load(SlicePlayer::SliceInfo,
+                    "v30 3 slices 4000000 uBeats\r\n0 0 0 26460 26460 0 0 500 0\t\r\n"
+                    "1000000 26460 26460 52920 52920 0 0 500 0\t\r\n2000000 52920 52920 105840 105840 0 0 500 0\t"));
+    EXPECT_TRUE(edit(48, 0.0));
+    const auto expectRow = [&](const char* row) { EXPECT_TRUE(text().find(row) != std::string::npos) << text(); };
+    EXPECT_TRUE(edit(52, std::array{0.0, 0.75}));
+    expectRow("\r\n 1000000  26460  26460  52920 ");
+    EXPECT_TRUE(edit(45, 2.5 / 3));
+    expectRow("\r\n 2500000  66150  66150  79380 ");
+    EXPECT_TRUE(edit(52, std::array{0.5, 1.0}));
+    expectRow("\r\n       0  39690  39690  52920 ");
+
     // Damaged texts: refused, or brought into bounds that can be played.
     for (const char* refused : {"v29 1 slices 1 uBeats", "v40 1 slices 1 uBeats", "v30 0 slices 1 uBeats",
                                 "v30 1001 slices 1 uBeats", "v30", "slices"})
