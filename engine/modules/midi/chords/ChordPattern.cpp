@@ -67,7 +67,7 @@ std::optional<ChordPattern> ChordPattern::read(ImageView image) {
     for (ChordEvent& event : events)
         if (!takeFrom(image, event) || !isTime(event.time)) return {};
     if (!std::ranges::is_sorted(events, {}, &ChordEvent::time)) return {};
-    return ofEvents(head.loop, events);
+    return ofEvents(head.loop.length() >= 1 ? head.loop : Loop(), events);
 }
 
 ChordPattern ChordPattern::ofEvents(const Loop& loop, std::span<const ChordEvent> events) {

@@ -149,6 +149,7 @@ TEST(ChordPattern, RefusesDamagedImages) {
         std::memcpy(&damaged[16], &time, sizeof time);
         EXPECT_FALSE(ChordPattern::read(damaged));
     }
+    EXPECT_EQ(ChordPattern::read(Image(12))->loop.end, 4) << "a loop without length";
 }
 
 TEST(ChordPattern, IsImportedFromAStepFile) {
