@@ -51,8 +51,14 @@ int kxButtonGroupBase::insert(QAbstractButton* button, int id) {
     return id;
 }
 
+QButtonGroup& kxButtonGroupBase::members() {
+    for (QObject* child : children())
+        if (auto* button = qobject_cast<QAbstractButton*>(child)) button->ensurePolished();
+    return members_;
+}
+
 void kxButtonGroupBase::setButton(int id) {
-    if (QAbstractButton* button = members_.button(id)) button->setChecked(true);
+    if (QAbstractButton* button = members().button(id)) button->setChecked(true);
     redrawButtons();
 }
 

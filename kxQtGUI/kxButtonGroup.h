@@ -25,7 +25,7 @@ public:
     int insert(QAbstractButton* button, int id = -1);  // the id, or -1 when it doesn't join; takes the id's place
     void remove(QAbstractButton* button) { members_.removeButton(button); }
     int idOf(QAbstractButton* button) const { return members_.id(button); }  // -1 for others
-    int memberCount() const { return members_.buttons().size(); }
+    int memberCount() { return members().buttons().size(); }
 
 signals:
     void pressed(int id);
@@ -39,6 +39,7 @@ protected:
     bool event(QEvent* event) override;
 
 private:
+    QButtonGroup& members();  // also those that would join only when the group is shown
     void redrawButtons();
 
     bool exclusive_ = false, radioButtonExclusive_ = true;

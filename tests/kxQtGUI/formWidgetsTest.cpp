@@ -111,6 +111,8 @@ TEST(kxButtonGroup, GathersItsButtons) {
     auto* third = new kxRadioButton(&exclusive);
     for (QAbstractButton* button : std::initializer_list<QAbstractButton*>{first, second, third})
         button->setCheckable(true);
+    exclusive.setValue(0.5);
+    EXPECT_EQ(exclusive.selectedId(), 1) << "also before it is shown";
     exclusive.show();
     QApplication::processEvents();
     std::vector<double> values;
