@@ -115,12 +115,15 @@ const void* ModulatorParams::stepData(int& length) const {
 
 void ModulatorParams::advance(int frames) {
     if (!stream_) return;
-    double phase;
-    if (values_[Sync] >= 0.5f && stream_->playing())
-        phase = (stream_->position() - stream_->positionOffset()) * cyclesPerQuarterNote();
-    else
-        phase = phase_ + increment_ * controlRate_ / stream_->sampleRate() * static_cast<float>(frames);
-    phase_ = static_cast<float>(phase - std::floor(phase));
+    phase_ += increment_ * controlRate_ / stream_->sampleRate() * static_cast<float>(frames);
+    phase_ -= std::floor(phase_);
+    followSong();
+}
+
+void ModulatorParams::followSong() {
+    if (!stream_ || !stream_->playing() || values_[Sync] < 0.5f) return;
+    const double cycles = (stream_->position() - stream_->positionOffset()) * cyclesPerQuarterNote();
+    phase_ = static_cast<float>(cycles - std::floor(cycles));
 }
 
 template <typename Use>
@@ -152,6 +155,7 @@ float StepCycle::start(ModulatorParams& params, bool firstNote) {
     on_ = params.on();
     const auto value = [&params](int index) { return static_cast<float>(params.values_[index]); };
     const int trigger = ModulatorParams::triggerType.stepOf(value(ModulatorParams::Trigger));
+    if (trigger == Free) params.followSong();  // it may have begun with this note
     if (trigger == FirstNote && firstNote) params.phase_ = 0;
     float phase = trigger == EachNote ? 0 : params.phase_;
     phase += value(ModulatorParams::RandomStart) * random_.unit();

@@ -50,6 +50,7 @@ private:
     };
     static const Shape& builtinShape(int mode);
     float cyclesPerQuarterNote() const;
+    void followSong();  // while it plays and the LFO is synced
     void updateIncrement();
 
     struct Steps {

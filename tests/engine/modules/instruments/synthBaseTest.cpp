@@ -359,6 +359,21 @@ TEST(SynthLfos, WaitFadeInAndCanBeSwitchedWhileANoteSounds) {
     }
 }
 
+TEST(SynthLfos, ASyncedOneIsInTimeFromTheSongsFirstNoteOn) {
+    Played synth("SuperAnalog", {{"Detune", 0.0}, {"ModSource1", "LFO 3"}, {"ModDest1", "Pitch"}, {"ModDepth1", 0.75}});
+    synth.setAll({{"Mod3Mode", "Square"}, {"Mod3Sync", 1.0}, {"Mod3Trig", "Off"}, {"Mod3Rate", "4"}});
+    synth.setPlaying(false);
+    synth.hear(0.3);  // it moves on meanwhile
+    synth.jumpTo(0);
+    synth.setPlaying(true);
+    synth.noteOn(84);
+    for (const int half : {3, -3}) {
+        synth.hear(0.05);
+        EXPECT_NEAR(synth.note(0.05), 84 + half, 0.1);
+        synth.hear(0.15);
+    }
+}
+
 TEST(SynthLfos, ChanceMovesEachCyclesRateAndDepthAndEachNotesStart) {
     const auto expectSpread = [](double lowest, double highest, auto draw) {
         std::array<double, 12> drawn;
