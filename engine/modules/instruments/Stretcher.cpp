@@ -130,7 +130,7 @@ void Stretcher::setParameter(int index, float x) {
             break;
         case SelfSync: selfSync_ = x >= 0.5f; break;
         case Speed: updateSpeed(); break;
-        case Window: s.grainRate = s.inverseRate * 1000 / windowType.realValue(x); break;
+        case Window: s.grainRate = 1000 / windowType.realValue(x); break;
         case Transients: s.transients = x; break;
         case Random: s.randomDepth = 0.3465736f * x * x; break;
         case Formant: s.formantShift = 1.3862944f * centred; break;

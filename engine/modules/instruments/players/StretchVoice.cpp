@@ -63,7 +63,7 @@ void StretchVoice::start(const MidiEvent& event, const StretchContent& content, 
         case StretchSettings::Polyphonic: increment = 50 / sample.rate; break;
         case StretchSettings::Monophonic: increment = pitch / static_cast<float>(period(position)); break;
         case StretchSettings::Vocoder: increment = pitch * vocoderPitch / sample.rate; break;
-        case StretchSettings::Cyclic: increment = s.grainRate / rateRatio_ * std::max(pitch, 1.f); break;
+        case StretchSettings::Cyclic: increment = s.grainRate / sample.rate * std::max(pitch, 1.f); break;
         default: break;
     }
     reader_.crossfadeIncrement = std::min(increment, 1.f);
@@ -226,9 +226,8 @@ void StretchVoice::planGrain(const Speeds& speeds) {
         case StretchSettings::Vocoder: planPitched(speeds); break;
         default: {
             const float depth = settings_.randomDepth;
-            const float rate =
-                settings_.grainRate / rateRatio_ * (depth > 0 ? std::exp(depth * settings_.random.bipolar()) : 1);
-            placeGrain(position_, 1 / rate);
+            const float rate = settings_.grainRate * (depth > 0 ? std::exp(depth * settings_.random.bipolar()) : 1);
+            placeGrain(position_, content_->sample->rate / rate);
         }
     }
 }
@@ -245,7 +244,7 @@ void StretchVoice::planPolyphonic(const Speeds& speeds) {
 
     const double longest = std::max((1 - s.transients) * (sliceEnd - sliceStart), sample.rate * 0.001);
     const double period = this->period(time);
-    double length = std::min(rateRatio_ / static_cast<double>(s.grainRate), longest);
+    double length = std::min<double>(sample.rate / s.grainRate, longest);
     length = (std::floor(length / period) + 1) * period;
 
     // The grain that sounds now, moved by whole periods to where the time has got to.

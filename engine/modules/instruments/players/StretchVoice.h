@@ -30,8 +30,8 @@ struct StretchSettings : PlayerSettings {
 
     Relaxed<int> mode = Polyphonic, keyPan = 0;
     Relaxed<bool> looped = false;
-    Relaxed<float> speedRatio = 1.0f;   // of the file's time to the stream's
-    Relaxed<float> grainRate = 0.001f;  // 1 / grain length in output frames
+    Relaxed<float> speedRatio = 1.0f;  // of the file's time to the stream's
+    Relaxed<float> grainRate = 50.0f;  // Hz
     Relaxed<float> start = 0.0f, transients = 0.75f, randomDepth = 0.0f, keytrack = 0.0f;
     Relaxed<float> formantShift = 0.0f, formantKeyscale = 0.0f;  // natural logarithm, for each semitone
     // Shares of the file; those of the loop count in the view.
