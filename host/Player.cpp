@@ -106,7 +106,8 @@ void Player::openAudio() {
     output.nChannels = static_cast<unsigned>(instance_.channelCount());
     RtAudio::StreamOptions options;
     options.flags = RTAUDIO_NONINTERLEAVED | RTAUDIO_SCHEDULE_REALTIME | RTAUDIO_MINIMIZE_LATENCY;
-    // Left to itself, a sound server lets 130 ms lie between a key and its sound, with these 20. Fewer leave holes.
+    // Left to itself, a sound server lets 130 ms lie between a key and its sound, with these 20. Fewer leave holes
+    // where a processor wakes late, as in virtual machines.
     if (audio_->getCurrentApi() == RtAudio::LINUX_PULSE) options.numberOfBuffers = 6;
     unsigned frames = 256;
     try {
