@@ -56,8 +56,10 @@ build() {
     mkdir -p "$folder"
     exec 9>"$folder/lock" # two at once would build into each other
     flock -n 9 || { say "Waiting for another command that builds $folder"; flock 9; }
-    # A clone that was copied would go on building the one that it came from.
-    grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" ||
+    # CMake keeps both: a clone that was copied would go on building the one that it came from, with that day's flags.
+    read -r CXXFLAGS <<<"${CXXFLAGS:-}" # as CMake keeps them, without blanks at their ends
+    grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" &&
+        grep -qxF "CMAKE_CXX_FLAGS:STRING=$CXXFLAGS" "$folder/CMakeCache.txt" ||
         rm -f "$folder"/{CMakeCache.txt,build.ninja}
     if [ ! -f "$folder/build.ninja" ]; then
         say "Configuring $folder"

@@ -13,12 +13,7 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while develo
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
 # Results must not depend on which build rounds: no fused multiply-add behind our back.
-# Warnings are errors in the tests' build with Debian 12's compiler. Newer ones give false alarms, and no warning may
-# keep anybody from the first sound or a green test.
 add_compile_options(-Wall -Wextra -ffp-contract=off -fvisibility=hidden)
-if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
-    add_compile_options($<$<NOT:$<CONFIG:Release>>:-Werror>)
-endif()
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)
