@@ -277,6 +277,7 @@ void Voice::tick(Performance& performance, double beat) {
     spectrum.partials = settings.eco ? std::min(settings.partials, 128) : settings.partials;
     spectrum.count = heardPartials(performance, spectrum.partials);
     spectrum.retuned = spectrum.ringing = false;
+    if (shot) spectrum.level.fill(0);  // above the count stands what an earlier tick left, which would be shown
     startSpectrumWork(spectrum, loudness_);
     runSlots(performance, beat, spectrum, shot);
     moveFrequencies(performance, spectrum);

@@ -290,6 +290,20 @@ TEST(Engine, OlderNoteIsShownWhenTheNewestHasEnded) {
     }
 }
 
+// A second tone adds partials. Before its slot a high note has none of them, whatever a lower note has there.
+TEST(Engine, DisplaysShowNothingOfOtherNotes) {
+    const auto engine = std::make_unique<Engine>();
+    engine->prepare(44100);
+    engine->setShaper(0, findShaper("Second Tone"));
+    engine->setParameter(slotParameter(0, 0), 1);
+    engine->noteOn({36, 1});
+    engine->noteOn({96, 1});
+    engine->shot.state = SpectrumShot::Wanted;
+    render(*engine, 441, 441);
+    ASSERT_GT(engine->shot.count, 16);
+    EXPECT_EQ(engine->shot.levels[0][engine->shot.count - 1], 0);
+}
+
 // The second note begins at an odd frame, which at high rates lies between two of the voices'.
 TEST(Engine, SoundDoesNotDependOnHowBlocksAreCut) {
     for (const float rate : {48000.0f, 96000.0f, 192000.0f}) {
