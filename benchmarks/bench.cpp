@@ -1,6 +1,10 @@
 #include "benchmarks/bench.h"
 
+#ifdef __x86_64__
 #include <immintrin.h>
+#else
+#include <arm_neon.h>
+#endif
 
 #include <algorithm>
 #include <chrono>
@@ -8,6 +12,9 @@
 #include <cstdio>
 #include <utility>
 #include <vector>
+
+#include "engine/dsp/Lanes.h"
+#include "synth/clones.h"
 
 namespace {
 
@@ -22,6 +29,8 @@ bool allReached = true;
 constexpr int chains = 12;  // independent sums: enough to hide how long one addition takes
 constexpr int rounds = 10000;
 
+#ifdef __x86_64__
+
 __attribute__((target("avx2,fma"))) void multiplyAddWide() {
     __m256 sums[chains] = {};
     __m256 factor = _mm256_set1_ps(0.5f);
@@ -34,13 +43,26 @@ __attribute__((target("avx2,fma"))) void multiplyAddWide() {
     }
 }
 
+void multiplyAdd(Lanes& sum, Lanes factor) {
+    sum = sum * factor + factor;
+}
+
+#else  // ARM64 has none that are wider
+constexpr void (*multiplyAddWide)() = nullptr;
+
+void multiplyAdd(Lanes& sum, Lanes factor) {
+    sum = vfmaq_f32(sum, factor, factor);  // adds in place: to anything else it would need a copy first
+}
+
+#endif
+
 void multiplyAddNarrow() {
-    __m128 sums[chains] = {};
-    __m128 factor = _mm_set1_ps(0.5f);
+    Lanes sums[chains] = {};
+    Lanes factor = lanes(0.5f);
     for (int round = 0; round < rounds; ++round) {
 #pragma GCC unroll 12
-        for (__m128& sum : sums) {
-            sum = _mm_add_ps(_mm_mul_ps(sum, factor), factor);
+        for (Lanes& sum : sums) {
+            multiplyAdd(sum, factor);
             asm volatile("" : "+x"(sum));
         }
     }
@@ -86,7 +108,7 @@ double coreShare(double seconds, int frames, double sampleRate) {
 }
 
 double peakMultiplyAdds() {
-    const bool wide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+    const bool wide = Zov::Spectral::hasAvx2();
     const double seconds = secondsPerCall(wide ? multiplyAddWide : multiplyAddNarrow);
     return double(rounds) * chains * (wide ? 8 : 4) / seconds;
 }
@@ -98,9 +120,12 @@ double clockRate() {
     auto best = Clock::duration::max();
     for (int run = 0; run < 100; ++run) {
         const auto start = Clock::now();
-        long sum = 0;
+        unsigned long sum = 0;
 #pragma GCC unroll 8
-        for (int i = 0; i < additions; ++i) asm volatile("add %0, %0" : "+r"(sum));
+        for (int i = 0; i < additions; ++i) {
+            sum += sum;
+            asm volatile("" : "+r"(sum));
+        }
         best = std::min(best, Clock::now() - start);
     }
     return additions / std::chrono::duration<double>(best).count();

@@ -36,7 +36,7 @@ double secondsPerCall(const std::function<void()>& work);
 // How much of a core it takes, in percent, to compute so many frames in so many seconds again and again.
 double coreShare(double seconds, int frames, double sampleRate);
 
-// What one core can do at best: single-precision multiply-adds per second, all lanes of a 256-bit vector counted.
+// What one core can do at best: single-precision multiply-adds per second in vectors of 256 bits, on ARM64 of 128.
 // Work that is divided by it compares across machines. Measured anew at each call, to follow the core's clock.
 double peakMultiplyAdds();
 

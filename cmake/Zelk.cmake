@@ -12,8 +12,9 @@ endif()
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")  # assertions stay on while developing
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 
-# Results must not depend on which build rounds: no fused multiply-add behind our back.
-add_compile_options(-Wall -Wextra -ffp-contract=off -fvisibility=hidden)
+# Results must not depend on who builds for what: no fused multiply-add rounds behind our back, and ARM's char has a
+# sign, too.
+add_compile_options(-Wall -Wextra -ffp-contract=off -fvisibility=hidden -fsigned-char)
 
 set(SANITIZE "" CACHE STRING "What -fsanitize= gets, for example address,undefined or thread")
 if(SANITIZE)

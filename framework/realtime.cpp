@@ -17,12 +17,16 @@ void setFloatingPointMode(unsigned mode) {
     _mm_setcsr(mode);
 }
 constexpr unsigned flushDenormals = 0x8040;  // results and operands
-#else
+#elif defined(__aarch64__)
 unsigned floatingPointMode() {
-    return 0;
+    std::uint64_t mode;
+    asm volatile("mrs %0, fpcr" : "=r"(mode));
+    return static_cast<unsigned>(mode);  // there is nothing in its upper half
 }
-void setFloatingPointMode(unsigned) {}
-constexpr unsigned flushDenormals = 0;
+void setFloatingPointMode(unsigned mode) {
+    asm volatile("msr fpcr, %0" : : "r"(std::uint64_t{mode}));
+}
+constexpr unsigned flushDenormals = 1 << 24;
 #endif
 
 }  // namespace

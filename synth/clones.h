@@ -3,6 +3,8 @@
 
 namespace Zov::Spectral {
 
+#ifdef __x86_64__
+
 inline bool hasAvx2() {
     return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
 }
@@ -32,6 +34,24 @@ struct Avx512<function> {
         function(arguments...);
     }
 };
+
+#else  // the plain version uses the vectors that every ARM64 processor has
+
+constexpr bool hasAvx2() {
+    return false;
+}
+constexpr bool hasAvx512() {
+    return false;
+}
+
+template <auto function>
+struct Avx2 {
+    static constexpr auto call = function;
+};
+template <auto function>
+using Avx512 = Avx2<function>;
+
+#endif
 
 // The function in the widest vectors that this processor has.
 template <auto function>

@@ -60,9 +60,7 @@ TEST(RenderScope, FlushesDenormalsAndHoldsDebugLinesBack) {
         RealTimeGuard guard;
         debugPrint(DebugMask::Always, "%d voices", 3);
         debugPrint(DebugMask::Content, "unheard");
-#ifdef __SSE__
         if (tiny / 4 != 0) debugPrint(DebugMask::Always, "denormal");
-#endif
     }
     EXPECT_NE(tiny / 4, 0);
     EXPECT_EQ(printed, "");
