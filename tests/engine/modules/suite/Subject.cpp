@@ -124,6 +124,13 @@ Take Subject::play(int frames, std::span<const int> blocks) {
     return take;
 }
 
+// Here and below no call draws twice: the compiler would choose the order.
+void Subject::turnAtRandom(std::minstd_rand& random, int steps) {
+    if (values.empty()) return;
+    const float value = static_cast<float>(random() % (steps + 1)) / static_cast<float>(steps);
+    setLive(values[random() % values.size()], value);
+}
+
 float Subject::playAtRandom(std::minstd_rand& random, int frames) {
     const auto below = [&](std::size_t limit) { return static_cast<int>(random() % limit); };
     const int action = below(20);
@@ -138,11 +145,13 @@ float Subject::playAtRandom(std::minstd_rand& random, int frames) {
         midi(below(2) ? MidiEvent::NoteOff : MidiEvent::NoteOn, *key, 0);
         keysDown_.erase(key);
     } else if (action == 13 || action == 14) {
-        midi(MidiEvent::Controller, below(4) ? MidiController::Sustain : MidiController::Sostenuto, below(2) * 127);
+        const int position = below(2) * 127;
+        midi(MidiEvent::Controller, below(4) ? MidiController::Sustain : MidiController::Sostenuto, position);
     } else if (action == 15) {
         midi(MidiEvent::PitchBend, 127, below(3) * 63);
     } else if (action == 16) {
-        midi(below(2) ? MidiEvent::Controller : MidiEvent::ChannelPressure, MidiController::ModWheel, below(128));
+        const int position = below(128);
+        midi(below(2) ? MidiEvent::Controller : MidiEvent::ChannelPressure, MidiController::ModWheel, position);
     } else if (action == 17) {
         jumpTo(below(4000) / 100.0 - 20);
     } else if (action == 18) {

@@ -40,6 +40,7 @@ public:
     // A piece with sound of changing level and colour on all channels, and with keys, wheels and the pedal, all of
     // which are back at rest at its end.
     Take play(int frames, std::span<const int> blocks = {});
+    void turnAtRandom(std::minstd_rand& random, int steps);  // one of the values, to one of so many steps or to 0
     // One thing that a player or the song does, then some frames of noise; answers their peak.
     float playAtRandom(std::minstd_rand& random, int frames);
     void letGo();  // of all keys and pedals

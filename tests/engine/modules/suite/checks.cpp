@@ -281,8 +281,7 @@ void leavesNoNoteHanging(const std::string& type) {
         std::minstd_rand random(round + 1);
         subject.setRound(round);
         for (int step = 0; step < 100; ++step) {
-            if (step % 4 == 0 && !subject.values.empty())
-                subject.setLive(subject.values[random() % subject.values.size()], static_cast<float>(random() % 5) / 4);
+            if (step % 4 == 0) subject.turnAtRandom(random, 4);
             if (step % 8 == 0) subject.poll();
             subject.playAtRandom(random, 1 + static_cast<int>(random() % 700));
         }
@@ -387,8 +386,7 @@ void neitherAllocatesNorPrints(const std::string& type) {
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
     for (int step = 0; step < 200; ++step) {
-        if (!subject.values.empty())
-            subject.setLive(subject.values[random() % subject.values.size()], static_cast<float>(random() % 101) / 100);
+        subject.turnAtRandom(random, 100);
         if (step % 50 == 49) subject.midi(MidiEvent::Controller, MidiController::AllSoundOff, 0);
         subject.patch->setParameter(PatchParameter::Disabled, step % 70 == 69);
         subject.playAtRandom(random, 512);
@@ -405,9 +403,7 @@ void isEditedWhileItRenders(const std::string& type) {
     std::thread audio([&] {
         std::minstd_rand random(9);
         for (int step = 0; step < 100 || edits < 30; ++step) {
-            if (step % 4 == 0 && !subject.values.empty())
-                subject.setLive(subject.values[random() % subject.values.size()],
-                                static_cast<float>(random() % 11) / 10);
+            if (step % 4 == 0) subject.turnAtRandom(random, 10);
             peak = std::max(peak, subject.playAtRandom(random, 256));
             subject.heard.clear();
         }
