@@ -129,16 +129,16 @@ TEST(PitchAnalysis, TakesNoOtherOctave) {
         {"sung, with one strong overtone", 554, {0.45, 0, 0, 0.9}, rate},
         {"high, in a fine recording", 2637, {1, 0.5}, 96000},
     };
-    for (const auto& [name, hz, overtones, sampleRate] : tones) {
-        const double period = sampleRate / hz;
+    for (const auto& tone : tones) {
+        const double period = tone.sampleRate / tone.hz;
         const auto sound = make(30000, [&](int i) {
             double sum = 0, n = 0;
-            for (const double level : overtones) sum += level * std::sin(2 * std::numbers::pi * ++n * i / period);
+            for (const double level : tone.overtones) sum += level * std::sin(2 * std::numbers::pi * ++n * i / period);
             return 0.1 * sum;
         });
-        const PitchAnalysis pitch(*makeSample(sound, 1, sampleRate));
+        const PitchAnalysis pitch(*makeSample(sound, 1, tone.sampleRate));
         for (int frame = 2000; frame < 28000; frame += 256)
-            ASSERT_NEAR(pitch.pitchAt(frame) / period, 1, 0.01) << name << ", frame " << frame;
+            ASSERT_NEAR(pitch.pitchAt(frame) / period, 1, 0.01) << tone.name << ", frame " << frame;
     }
 }
 

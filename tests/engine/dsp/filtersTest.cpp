@@ -39,7 +39,7 @@ TEST(StateVariable, TheBandPeaksAtItsFrequency) {
 
 TEST(StateVariable, DiesAwayWhateverItIsTunedTo) {
     for (const float frequency : {0.45f, 0.5f, 0.9f}) {
-        StateVariable filter{.band = 1.0f};
+        StateVariable<> filter{.band = 1.0f};
         for (int i = 0; i < 20000; ++i) filter.process(1e-20f, stateVariableCoefficient(frequency, 0.5f), 0.5f);
         EXPECT_LT(std::abs(filter.band), 0.01f) << frequency;
     }

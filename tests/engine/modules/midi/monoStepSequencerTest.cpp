@@ -256,7 +256,7 @@ TEST_F(StepSequencer, DescribesWhatIsToBeDrawn) {
                                         {115, 0, 119, 5, 110, 95},    {115, 12, 119, 17, 114, 95},
                                         {115, 30, 119, 35, 119, 95},  {115, 78, 120, 83, 123, 95}};
     EXPECT_EQ(std::vector(main.begin(), main.begin() + 14), firstRow);
-    EXPECT_FALSE(std::ranges::search(main, value).empty());
+    EXPECT_NE(std::search(main.begin(), main.end(), value.begin(), value.end()), main.end());
     EXPECT_EQ(main.size(), 28u + 43 + 19 + 19);
 
     EXPECT_TRUE(elements("ele2").empty());

@@ -171,16 +171,16 @@ TEST(Rhythm, ACycleOfWholeStepsShiftsNothing) {
                                                       {"Slicer", {{"Pattern", "AB.<"}, {"StepLength", "1/8"}}},
                                                       {"Stutter", {{"IntervalLength", "1/4"}}},
                                                       {"TranceGate", {}}};
-    for (const auto& [type, settings] : cases) {
+    for (const auto& effect : cases) {
         const auto play = [&](bool cycles) {
-            SetModule module(type, settings);
+            SetModule module(effect.first, effect.second);
             module.process(noise(16 * sixteenth + 256));  // the jump is told with the next block
             if (cycles) module.jumpTo(module.stream.position() - 4);
             return module.process(noise(8 * sixteenth))[0];
         };
         std::vector<float> difference = play(true);
         std::ranges::transform(difference, play(false), difference.begin(), std::minus());
-        EXPECT_LT(peakOf(difference), 1e-3) << type;
+        EXPECT_LT(peakOf(difference), 1e-3) << effect.first;
     }
 }
 

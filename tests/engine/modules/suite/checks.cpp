@@ -183,6 +183,11 @@ void usesEveryParameter(const std::string& type) {
         };
         return std::ranges::any_of(table.habits.unheard, matches);
     });
+    struct Answer {
+        Take take;
+        std::map<std::int64_t, std::string> display;
+        std::unique_ptr<Subject> subject;  // still there, so that no other's addresses are the same
+    };
     for (int round = 0; round < 40 && !left.empty(); ++round) {
         const auto play = [&](int changed) {
             auto subject = std::make_unique<Subject>(type, 44100, channelsIn(round));
@@ -195,17 +200,17 @@ void usesEveryParameter(const std::string& type) {
             }
             Take take = subject->play(round % 10 == 9 ? 2 * second : second / 4);
             auto display = displayOf(*subject, changed);
-            return std::tuple(std::move(take), std::move(display), std::move(subject));
+            return Answer{std::move(take), std::move(display), std::move(subject)};
         };
-        const auto [expected, shown, first] = play(-1);
-        const auto [expectedAgain, shownAgain, twin] = play(-1);  // answers that hold addresses differ anyway
+        const Answer expected = play(-1), twin = play(-1);  // answers that hold addresses differ anyway
         std::erase_if(left, [&](int index) {
-            const auto [take, display, subject] = play(index);
-            if (distance(expected.sound, take.sound) > 1e-5f) return true;
-            if (!firstDifference(expected.events, take.events, 0).empty()) return true;
-            if (subject->isInstrument()) return false;  // it has to be heard: an answer may merely repeat the values
-            return std::ranges::any_of(display, [&](const auto& entry) {
-                return entry.second != shown.at(entry.first) && shown.at(entry.first) == shownAgain.at(entry.first);
+            const Answer changed = play(index);
+            if (distance(expected.take.sound, changed.take.sound) > 1e-5f) return true;
+            if (!firstDifference(expected.take.events, changed.take.events, 0).empty()) return true;
+            if (table.isInstrument()) return false;  // it has to be heard: an answer may merely repeat the values
+            return std::ranges::any_of(changed.display, [&](const auto& entry) {
+                const std::string& shown = expected.display.at(entry.first);
+                return entry.second != shown && shown == twin.display.at(entry.first);
             });
         });
     }
